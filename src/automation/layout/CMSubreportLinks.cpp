@@ -202,10 +202,13 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
             TRY(createLinkedParameter(getOwner(), subreport.getDefinition().getFieldManager(), *source, *selected));
         addLinkCondition(subreport.getDefinition(), *selected, *parameter);
     } else if (parameter->isAskedByDatabase()
-        && !convertValue(source->getValueType(), nullptr, parameter->getValueType())) {
-        // That of a command is a text until it has a value, or is what an earlier link has made of it.
-        const bool isText = isTextType(source->getValueType());
-        TRY(parameter->setValueType(isText ? RDValueType::string : getTypeOfParameter(*source, *parameter)));
+        && (parameter->isTypedByLink || !convertValue(source->getValueType(), nullptr, parameter->getValueType()))) {
+        // That of a command is a text until it has a value, or is what an earlier link has made of it: a date would
+        // lose the times of another column, and a Boolean its numbers.
+        const RDValueType type = source->getValueType();
+        const RDValueType textOrOther = isTextType(type) ? RDValueType::string : type;
+        TRY(parameter->setValueType(isNumericType(type) ? RDValueType::number : textOrOther));
+        parameter->isTypedByLink = true;
     }
     TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));
     return getItem(static_cast<std::int64_t>(getCount()));

@@ -1255,26 +1255,39 @@ TEST_F(Sources, theParameterOfACommandBecomesWhatItIsLinkedTo)
 {
     for (const KTString& server : {getServerShop(), getMariaDbShop()}) {
         runOn(server,
-            {"drop table if exists dues", "create table dues (id int, due date, total numeric(9, 2), note text)",
-                "insert into dues values (1, '2024-01-31', 7.5, 'paid'), (2, '2024-01-05', 12, 'late')"});
+            {"drop table if exists dues",
+                "create table dues (id int, due date, total numeric(9, 2), note text, paid timestamp, late boolean)",
+                "insert into dues values (1, '2024-01-31', 7.5, 'paid', '2024-01-31 10:15:00', false),"
+                " (2, '2024-01-05', 12, 'late', '2024-01-31 17:00:00', true)"});
         const KTString place = KTString(u"Provider=MSDASQL.1;") + server;
         for (const auto& [column, sql] : {std::pair {u"{ado.id}", u"select concat(id, 0) x from dues where id = {?p}"},
                  {u"{ado.due}", u"select concat(id, 0) x from dues where due = {?p}"},
                  {u"{ado.total}", u"select concat(id, 0) x from dues where total = {?p}"},
+                 {u"{ado.paid}", u"select concat(id, 0) x from dues where paid = {?p}"},
                  {u"{ado.note}", u"select concat(id, 0) x from dues where note = {?p}"}}) {
             report = application(u"NewReport");
-            database()(u"AddADOCommand", place.view(), u"select id, due, total, note from dues order by id");
+            database()(u"AddADOCommand", place.view(), u"select * from dues order by id");
             const Late object = details()(u"AddSubreportObject", u"Bill", 0, 0);
             const Late sub = object(u"OpenSubreport");
             sub(u"Database")(u"AddADOCommand", place.view(), sql);
             sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
-            for (const char16_t* linked : {column, u"{ado.due}", column}) {
-                if (object(u"Links")(u"Count").number() > 0)
-                    object(u"Links")(u"Delete", 1);
-                object(u"Links")(u"Add", linked, u"{?p}");
-            }
+            auto link = [&](std::initializer_list<const char16_t*> columns) { // each in place of the one before
+                const Late links = details()(u"ReportObjects")[1](u"Links");
+                for (const char16_t* linked : columns) {
+                    if (links(u"Count").number() > 0)
+                        links(u"Delete", 1);
+                    links(u"Add", linked, u"{?p}");
+                }
+            };
+            link({column, u"{ado.due}", column});
             EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
             sub(u"Database")(u"Verify");
+            EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
+            link({u"{ado.late}"});
+            report(u"DiscardSavedData");
+            reopen();
+            tables()[1](u"SetLogOnInfo", u"", u"", u"", u"secret");
+            link({column});
             EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
         }
     }

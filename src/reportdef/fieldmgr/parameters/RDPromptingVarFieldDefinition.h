@@ -108,6 +108,7 @@ public:
     // Whether the report had it before a table asked for it, too. Then it keeps its settings, and stays when that table
     // goes.
     bool isReportsOwn = false;
+    bool isTypedByLink = false; // Of a database parameter. The next link gives it another type.
     std::int32_t vendorCode = 0; // of a database parameter
     std::int32_t promptingKind = 0; // 1 for a database parameter whose value is never asked for
 

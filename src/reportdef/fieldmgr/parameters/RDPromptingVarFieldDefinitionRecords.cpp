@@ -56,6 +56,7 @@ struct RDPromptingVarFieldDefinition::Stored {
     KTString key;
     std::int16_t trailingWord = 0;
     bool isReportsOwn = false;
+    bool isTypedByLink = false;
 
     KTCode storeDefaultValues(KTRecordArchive&) const;
     KTCode loadDefaultValues(KTRecordArchive&);
@@ -175,6 +176,7 @@ KTRecordLayout RDPromptingVarFieldDefinition::Stored::layout()
         stored<&Stored::key>("key"),
         stored<&Stored::trailingWord>("trailingWord"),
         stored<&Stored::isReportsOwn>("isReportsOwn"),
+        stored<&Stored::isTypedByLink>("isTypedByLink"),
     };
     return {.type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
 }
@@ -304,6 +306,7 @@ KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::g
     stored.key = m_key;
     stored.trailingWord = m_trailingWord;
     stored.isReportsOwn = isReportsOwn;
+    stored.isTypedByLink = isTypedByLink;
     return stored;
 }
 
@@ -433,6 +436,7 @@ KTCode RDPromptingVarFieldDefinition::takeStored(const Stored& stored)
     m_creationName = stored.creationName;
     m_trailingWord = stored.trailingWord;
     isReportsOwn = stored.isReportsOwn;
+    isTypedByLink = stored.isTypedByLink;
     parameterType = stored.parameterType;
     vendorCode = stored.vendorCode;
     promptingKind = stored.promptingKind;
