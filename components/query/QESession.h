@@ -48,6 +48,7 @@ public:
     // Statements are prepared once and kept between their runs.
     std::unique_ptr<QEStatement> takeStatement(const KTString& sql); // null when none is kept
     void keepStatement(const KTString& sql, std::unique_ptr<QEStatement>);
+    void forgetStatements() { m_statements.clear(); } // whose values have the types that columns had
 
     // Keeps a data file locked for reading until endReading() is called, or for 50 ms at most, because other programs
     // can't write to it meanwhile. The next call locks it again. Both are called with the mutex held.

@@ -402,6 +402,7 @@ QECode QETable::compare(
     const QERef<QESession> session = m_connection->getSession();
     const std::scoped_lock lock(session->getMutex());
     QELookUps::enter(*session);
+    session->forgetStatements();
 
     std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values, changes, cancellation));
     if (!columns) {

@@ -1293,6 +1293,30 @@ TEST_F(Sources, theParameterOfACommandBecomesWhatItIsLinkedTo)
     }
 }
 
+TEST_F(Sources, aLinkNamesAColumnWhoseTimesItWouldLose)
+{
+    runOn(getServerShop(),
+        {"drop table if exists moved", "create table moved (id int, at date)",
+            "insert into moved values (1, '2026-01-05'), (2, '2026-02-06')"});
+    const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
+    database()(u"AddADOCommand", place.view(), u"select id, at from moved order by id");
+    const Late object = details()(u"AddSubreportObject", u"Moved", 0, 0);
+    const Late sub = object(u"OpenSubreport");
+    sub(u"Database")(u"AddADOCommand", place.view(), u"select concat(id, 0) x from moved where at = {?p}");
+    sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
+    object(u"Links")(u"Add", u"{ado.at}", u"{?p}");
+    EXPECT_EQ(print(), "10 20");
+    runOn(getServerShop(),
+        {"alter table moved alter at type timestamp", "update moved set at = at + interval '9 hours'"});
+    report(u"DiscardSavedData");
+    database()(u"Verify");
+    EXPECT_THAT(
+        exportPdf(report, folder / "x.pdf"), HasSubstr("linked to '{ado.at}', whose values are of another kind"));
+    object(u"Links")(u"Delete", 1);
+    object(u"Links")(u"Add", u"{ado.at}", u"{?p}");
+    EXPECT_EQ(print(), "10 20");
+}
+
 // It describes texts of a derived table as endless once a parameter may be a part of them.
 TEST_F(Sources, mariaDbLinksAGroupedCommandToOneWithAParameter)
 {
