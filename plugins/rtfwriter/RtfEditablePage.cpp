@@ -134,16 +134,7 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
 
         if (section.kind == pages::Section::Kind::pageFooter && end == PageEnd::open)
             flow.skipTo(area.top);
-        if (addFramedSections(flow, {first, next}, area, items, frames, end))
-            continue;
-        std::deque<Items> joined;
-        joinItemsInBoxes(frames.boxes, area, section.background, items, joined);
-        if (items.empty()) {
-            for (const pages::Section* strip : std::span(first, next))
-                flow.addStrip(strip->rect, strip->background);
-        } else {
-            flow.addRows(std::move(items), section.rect, section.background);
-        }
+        addSections(flow, {first, next}, area, std::move(items), frames, end);
     }
     flow.endPage();
 }

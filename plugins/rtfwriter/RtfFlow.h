@@ -3,9 +3,15 @@
 #include "plugins/rtfwriter/RtfRows.h"
 #include "plugins/rtfwriter/RtfText.h"
 
+#include <functional>
+
 namespace rtf {
 
 inline constexpr Twips narrowestCell = 60;
+inline bool doTouch(const Items& left, const Items& right) // no cell fits between these columns
+{
+    return getBounds(right).left - getBounds(left).right < narrowestCell;
+}
 
 // Fills the page, or a cell, from top to bottom with paragraphs and tables. The text is appended to `out`.
 class Flow {
@@ -19,6 +25,7 @@ public:
     struct Part { // of a row, up to the next one
         Twips left;
         Items items;
+        std::function<void(Flow& cell)> fill = {}; // in place of the items
     };
     // Adds a table row whose cells have the frames as their borders.
     void addFramedRow(std::vector<Part>, const TwipRect& band, pages::Colour, std::span<const pages::Box> frames);

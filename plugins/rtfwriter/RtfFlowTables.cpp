@@ -124,8 +124,7 @@ bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
 void Flow::joinTables(Bands& columns, const TwipRect& bounds) const
 {
     auto areJoined = [&](const Items& left, const Items& right) {
-        return getBounds(right).left - getBounds(left).right < narrowestCell && needsTable(left, bounds)
-            && needsTable(right, bounds);
+        return doTouch(left, right) && needsTable(left, bounds) && needsTable(right, bounds);
     };
     if (std::ranges::adjacent_find(columns, std::not_fn(areJoined)) == columns.end())
         return;
@@ -308,10 +307,14 @@ void Flow::addFramedRow(
         definition += writeFrames(place, frames)
             + (background == pages::noColour ? "" : word("clcbpat", m_tables.numberOf(background)))
             + word("cellx", right - m_area.left);
-        Flow cell(m_tables, fitOneCell(parts[i].items) ? Place::cell : Place::cellWithTables, m_depth + 1,
+        const bool holdsTables = parts[i].fill || !fitOneCell(parts[i].items);
+        Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
             {left, top + above, right, band.bottom}, cells, background);
         cell.m_taken = findSurplus(parts[i].items, top + above, band.bottom - below);
-        cell.addRows(std::move(parts[i].items));
+        if (parts[i].fill)
+            parts[i].fill(cell);
+        else
+            cell.addRows(std::move(parts[i].items));
         cell.endCell();
         bottom = std::max(bottom, cell.m_top + cell.m_lineBelow);
         left = right;

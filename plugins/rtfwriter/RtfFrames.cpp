@@ -7,6 +7,7 @@ namespace rtf {
 namespace {
 
 constexpr Twips overlap = overlapOfNeighbours / 2;
+constexpr std::size_t mostCells = 60; // Word processors allow 63 in a row.
 
 bool reachesInto(const TwipRect& rect, const TwipRect& area)
 {
@@ -94,14 +95,13 @@ Items findBetween(
 // Cuts a row at vertical lines, but not through a text.
 std::vector<Flow::Part> cutAtFrames(const Items& items, const TwipRect& area, std::span<const pages::Box> frames)
 {
-    constexpr std::size_t mostEdges = 60; // Word processors allow 63 cells in a row.
     std::vector<Twips> edges {area.left, area.right};
     auto addEdge = [&](Twips edge) {
         auto isNear = [&](Twips other) { return std::abs(edge - other) < narrowestCell; };
         auto isInWay = [&](const Item& item) {
             return isCrossed(item, edge, &TwipRect::left, &TwipRect::right, overlapOfNeighbours);
         };
-        if (edges.size() < mostEdges && edge > area.left && edge < area.right && std::ranges::none_of(edges, isNear)
+        if (edges.size() < mostCells && edge > area.left && edge < area.right && std::ranges::none_of(edges, isNear)
             && std::ranges::none_of(items, isInWay))
             edges.push_back(edge);
     };
@@ -150,8 +150,14 @@ void addFramedRows(
             columns.push_back(std::move(part.items));
         else
             columns = cutIntoColumns(std::move(part.items));
+        bool isTable = false;
         for (Items& column : columns) {
             const bool isFirst = &column == &columns.front();
+            const bool wasTable = std::exchange(isTable, !isOneCell && !fitOneCell(column));
+            if (wasTable && isTable && doTouch(cells.back().items, column)) { // Two tables would show two lines there.
+                cells.back().items.insert(cells.back().items.end(), column.begin(), column.end());
+                continue;
+            }
             const Twips left =
                 isFirst ? part.left : std::max(getBounds(column).left, cells.back().left + narrowestCell);
             cells.push_back({left, std::move(column)});
@@ -252,6 +258,99 @@ std::vector<Twips> alignToRows(Sections sections, std::vector<pages::Box>& frame
     return ends;
 }
 
+// Returns where lists begin that stand side by side with uneven lines: a frame of one would cut a text of another.
+std::vector<Twips> findUnevenLists(const Items& items, std::span<const pages::Box> frames)
+{
+    std::vector<TwipRect> places;
+    std::ranges::transform(items, std::back_inserter(places), getSeenPlace);
+    std::ranges::transform(frames, std::back_inserter(places), &pages::Box::rect);
+    std::ranges::sort(places, {}, &TwipRect::left);
+    std::vector<Twips> lists;
+    Twips reach = 0;
+    for (const TwipRect& place : places) {
+        if (lists.empty() || place.left - reach >= narrowestCell)
+            lists.push_back(place.left);
+        reach = std::max(reach, place.right);
+    }
+    auto findList = [&](const TwipRect& place) { return std::ranges::upper_bound(lists, place.left); };
+    auto cutsOtherList = [&](const pages::Box& frame) {
+        return std::ranges::any_of(items, [&](const Item& item) {
+            auto isCut = [&](Twips edge) { return isCrossed(item, edge, &TwipRect::top, &TwipRect::bottom, overlap); };
+            return item.object && (isCut(frame.rect.top) || isCut(frame.rect.bottom))
+                && findList(getSeenPlace(item)) != findList(frame.rect);
+        });
+    };
+    return lists.size() <= mostCells && std::ranges::any_of(frames, cutsOtherList) ? lists : std::vector<Twips>();
+}
+
+// What lies in a section whose lists have uneven lines. Each list gets a cell; in common rows, it would move the lines
+// of the others.
+struct UnevenLists {
+    const pages::Section* section;
+    std::vector<Twips> starts;
+    Items items;
+    Frames frames;
+};
+
+// Takes them out of the items and the frames if their section is a row of its own.
+std::vector<UnevenLists> takeUnevenLists(
+    Sections sections, Items& items, std::vector<pages::Box>& frames, const Frames& around)
+{
+    std::vector<UnevenLists> found;
+    for (const pages::Section* section : sections) {
+        const TwipRect& area = section->rect;
+        auto isInside = [&](const TwipRect& place) {
+            return place.top >= area.top - overlap && place.bottom <= area.bottom + overlap;
+        };
+        auto isFrameInside = [&](const pages::Box& frame) { return isInside(frame.rect); };
+        auto isItemInside = [&](const Item& item) { return isInside(getSeenPlace(item)); };
+        auto endsHere = [&](const pages::Box& frame) {
+            return !isFrameInside(frame) && reachesInto(frame.rect, area)
+                && (frame.rect.top > area.top + overlap || frame.rect.bottom < area.bottom - overlap);
+        };
+        UnevenLists lists {section, {}, {}, {}};
+        std::ranges::copy_if(items, std::back_inserter(lists.items), isItemInside);
+        std::vector<pages::Box> inner;
+        std::ranges::copy_if(frames, std::back_inserter(inner), isFrameInside);
+        lists.starts = findUnevenLists(lists.items, inner);
+        auto liesOver = [&](const pages::Section* other) { return other != section && reachesInto(other->rect, area); };
+        const bool isRow = area.height() > 2 * overlapOfNeighbours && std::ranges::none_of(frames, endsHere);
+        if (lists.starts.empty() || !isRow || std::ranges::any_of(sections, liesOver))
+            continue;
+        lists.frames = around;
+        for (auto* boxes : {&lists.frames.boxes, &lists.frames.uprights, &lists.frames.shades})
+            std::erase_if(*boxes, std::not_fn(isFrameInside));
+        std::erase_if(items, isItemInside);
+        std::erase_if(frames, isFrameInside);
+        found.push_back(std::move(lists));
+    }
+    return found;
+}
+
+void addLists(
+    Flow& flow, const UnevenLists& lists, const TwipRect& band, std::span<const pages::Box> frames, PageEnd end)
+{
+    const std::vector<Twips>& starts = lists.starts;
+    std::vector<Flow::Part> cells;
+    for (std::size_t i = 0; i < starts.size(); ++i) {
+        auto isOutside = [&starts, i](const TwipRect& place) {
+            return place.left < starts[i] || (i + 1 < starts.size() && place.left >= starts[i + 1]);
+        };
+        auto fill = [&lists, end, isOutside](Flow& cell) {
+            Items items(lists.items);
+            std::erase_if(items, [&](const Item& item) { return isOutside(getSeenPlace(item)); });
+            Frames inList(lists.frames);
+            for (auto* boxes : {&inList.boxes, &inList.uprights, &inList.shades})
+                std::erase_if(*boxes, [&](const pages::Box& box) { return isOutside(box.rect); });
+            const TwipRect& rows = lists.section->rect;
+            const TwipRect area {cell.getArea().left, rows.top, cell.getArea().right, rows.bottom};
+            addSections(cell, std::array {lists.section}, area, std::move(items), inList, end);
+        };
+        cells.push_back({i == 0 ? flow.getArea().left : starts[i], {}, fill});
+    }
+    flow.addFramedRow(std::move(cells), band, lists.section->background, frames);
+}
+
 } // namespace
 
 bool areJoined(const Frames& frames, Sections sections, const pages::Section& next)
@@ -262,7 +361,7 @@ bool areJoined(const Frames& frames, Sections sections, const pages::Section& ne
 }
 
 // The lines of a table are the borders of its cells. So the page is cut into rows wherever one of them begins or ends.
-bool addFramedSections(
+static bool addFramedSections(
     Flow& flow, Sections sections, const TwipRect& area, const Items& all, const Frames& around, PageEnd end)
 {
     std::vector<pages::Box> frames = findFrames(sections, area, around);
@@ -275,10 +374,11 @@ bool addFramedSections(
     std::vector<pages::Box> inRows;
     std::ranges::copy_if(around.boxes, std::back_inserter(inRows),
         [&](const pages::Box& box) { return std::ranges::find(frames, box.rect, &pages::Box::rect) == frames.end(); });
-    avoidTexts(frames, all);
-    if (frames.empty() && std::ranges::all_of(sections, canShareCell))
-        return false;
     Items items(all);
+    const std::vector<UnevenLists> uneven = takeUnevenLists(sections, items, frames, around);
+    avoidTexts(frames, items);
+    if (frames.empty() && uneven.empty() && std::ranges::all_of(sections, canShareCell))
+        return false;
     const std::vector<Twips> ends = alignToRows(sections, frames, takeLinesAcross(items, frames));
     if (ends.size() < 2)
         return false;
@@ -295,12 +395,29 @@ bool addFramedSections(
         std::vector<pages::Box> here;
         std::ranges::copy_if(frames, std::back_inserter(here),
             [&](const pages::Box& frame) { return frame.rect.top <= band.bottom && frame.rect.bottom >= band.top; });
-        if (isFramed(band.top, here) || (texts.empty() && colour != pages::noColour))
+        const auto lists =
+            section == sections.end() ? uneven.end() : std::ranges::find(uneven, *section, &UnevenLists::section);
+        if (lists != uneven.end())
+            addLists(flow, *lists, band, here, end);
+        else if (isFramed(band.top, here) || (texts.empty() && colour != pages::noColour))
             addFramedRows(flow, texts, band, colour, here);
         else
             flow.addRows(std::move(texts), band, colour);
     }
     return true;
+}
+
+void addSections(Flow& flow, Sections sections, const TwipRect& area, Items items, const Frames& frames, PageEnd end)
+{
+    if (addFramedSections(flow, sections, area, items, frames, end))
+        return;
+    const pages::Section& first = *sections.front();
+    std::deque<Items> joined;
+    joinItemsInBoxes(frames.boxes, area, first.background, items, joined);
+    if (!items.empty())
+        return flow.addRows(std::move(items), first.rect, first.background);
+    for (const pages::Section* strip : sections)
+        flow.addStrip(strip->rect, strip->background);
 }
 
 } // namespace rtf

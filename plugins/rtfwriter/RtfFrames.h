@@ -10,7 +10,7 @@ using Sections = std::span<const pages::Section* const>;
 
 // Whether a frame joins the next section to these.
 bool areJoined(const Frames&, Sections, const pages::Section& next);
-// Returns false if the sections have no such frames, or are better shown in another way.
-bool addFramedSections(Flow&, Sections, const TwipRect& area, const Items&, const Frames&, PageEnd);
+// Adds what lies in the area, which belongs to the sections that were joined.
+void addSections(Flow&, Sections, const TwipRect& area, Items, const Frames&, PageEnd);
 
 } // namespace rtf

@@ -682,6 +682,23 @@ TEST_F(Rtf, aTableWithLinesBetweenColumnsKeepsTheOthers)
     EXPECT_THAT(rtf, AllOf(ContainsRegex(columns + "Harbour"), HasSubstr("clbrdrt\\brdrdb")));
 }
 
+TEST_F(Rtf, framedRowsKeepTheirHeightBesideAListWithOthers)
+{
+    section(u"GF2").put(u"Height", 1500);
+    section(u"GF2")(u"AddLineObject", 1500, 0, 1500, 1260);
+    for (const Twips top : {0, 420, 840}) {
+        section(u"GF2")(u"AddBoxObject", 0, top, 3000, top + 420);
+        addText(u"GF2", u"left", {100, top + 50, 1400, top + 300});
+    }
+    for (const Twips top : {0, 340, 680, 1020})
+        addText(u"GF2", u"right", {5000, top, 7000, top + 240});
+    const std::string row = "left[^\n]*\n[^\n]*\n[^\n]*\n[^\n]*trrh420[^\n]*nestrow[^\n]*\n[^\n]*";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(row + row + row));
+
+    section(u"PH")(u"AddBoxObject", 0, 0, 9000, 200, section(u"PF"));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(row + row + row));
+}
+
 // A paragraph with a border would cut the table in two.
 TEST_F(Rtf, aLineInASectionOfItsOwnEndsTheRowAbove)
 {
@@ -782,9 +799,12 @@ TEST_F(Rtf, framesThatTouchAreOneTable)
         putFrame(addText(u"GF1", u"left", {1000, top, 2940, top + 240}));
         putFrame(addText(u"GF1", u"right", {3000, top, 4940, top + 240}));
     }
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        ContainsRegex(
-            "left[}].nestcell[^\n]*\n[^\n]*right[}].nestcell[^\n]*\n[^\n]*clbrdrt[^\n]*clbrdrt[^\n]*nestrow"));
+    const std::string joined = "left[}].nestcell[^\n]*\n[^\n]*right[}].nestcell[^\n]*\n([^\n]*nestcell[^\n]*\n)?"
+                               "[^\n]*clbrdrt[^\n]*clbrdrt[^\n]*nestrow";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(joined));
+
+    section(u"PH")(u"AddBoxObject", 0, 0, 9000, 200, section(u"PF"));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(joined));
 }
 
 // The first one is moved inwards, and so overlaps the second.
