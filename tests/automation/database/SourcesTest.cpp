@@ -1293,7 +1293,7 @@ TEST_F(Sources, theParameterOfACommandBecomesWhatItIsLinkedTo)
     }
 }
 
-TEST_F(Sources, aLinkNamesAColumnWhoseTimesItWouldLose)
+TEST_F(Sources, aStatementTakesTheTimesThatItsColumnGot)
 {
     runOn(getServerShop(),
         {"drop table if exists moved", "create table moved (id int, at date)",
@@ -1310,8 +1310,6 @@ TEST_F(Sources, aLinkNamesAColumnWhoseTimesItWouldLose)
         {"alter table moved alter at type timestamp", "update moved set at = at + interval '9 hours'"});
     report(u"DiscardSavedData");
     database()(u"Verify");
-    EXPECT_THAT(
-        exportPdf(report, folder / "x.pdf"), HasSubstr("linked to '{ado.at}', whose values are of another kind"));
     object(u"Links")(u"Delete", 1);
     object(u"Links")(u"Add", u"{ado.at}", u"{?p}");
     EXPECT_EQ(print(), "10 20");

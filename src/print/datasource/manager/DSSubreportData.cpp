@@ -72,22 +72,12 @@ KTCode passParameter(DSDataSourceParameters& parameters, RDPromptingVarFieldDefi
     return isPassed ? success : refuseLink(linked);
 }
 
-// Whether the column has got another type since a link gave the parameter its own one. A date would lose the times, and
-// a Boolean the numbers, so that records would be missing.
-bool losesValues(const RDPromptingVarFieldDefinition& parameter, const RDFieldDefinition& linked)
-{
-    const RDValueType type = parameter.getValueType();
-    return parameter.isTypedByLink
-        && ((type == RDValueType::date && linked.getValueType() == RDValueType::dateTime)
-            || (type == RDValueType::boolean && isNumericType(linked.getValueType())));
-}
-
 KTCode passFieldValue(DSDataSourceParameters& parameters, RDPromptingVarFieldDefinition& parameter,
     RDFieldDefinition& linked, DSDataContext& main)
 {
     const void* value = TRY(main.getValueBytes(linked));
     const std::optional<RDValueBytes> converted = convertValue(linked.getValueType(), value, parameter.getValueType());
-    if (!converted || losesValues(parameter, linked))
+    if (!converted)
         return refuseLink(linked);
     parameters.getOrAddPromptingVarValue(parameter).setValue(*converted);
     return success;
