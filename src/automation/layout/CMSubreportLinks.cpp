@@ -205,10 +205,7 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
         && (parameter->isTypedByLink || !convertValue(source->getValueType(), nullptr, parameter->getValueType()))) {
         // That of a command is a text until it has a value, or is what an earlier link has made of it: a date would
         // lose the times of another column, and a Boolean its numbers.
-        const RDValueType type = source->getValueType();
-        const RDValueType textOrOther = isTextType(type) ? RDValueType::string : type;
-        TRY(parameter->setValueType(isNumericType(type) ? RDValueType::number : textOrOther));
-        parameter->isTypedByLink = true;
+        TRY(parameter->setTypeByLink(*source));
     }
     TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));
     return getItem(static_cast<std::int64_t>(getCount()));

@@ -1310,8 +1310,6 @@ TEST_F(Sources, aStatementTakesTheTimesThatItsColumnGot)
         {"alter table moved alter at type timestamp", "update moved set at = at + interval '9 hours'"});
     report(u"DiscardSavedData");
     database()(u"Verify");
-    object(u"Links")(u"Delete", 1);
-    object(u"Links")(u"Add", u"{ado.at}", u"{?p}");
     EXPECT_EQ(print(), "10 20");
 }
 

@@ -262,6 +262,7 @@ KTCode RDPromptingVarFieldDefinition::copyPromptSettingsTo(RDPromptingVarFieldDe
     target.vendorCode = vendorCode;
     target.promptingKind = promptingKind;
     TRY(target.setValueType(getValueType()));
+    target.isTypedByLink = isTypedByLink;
     target.setBooleanGroupNumber(getBooleanGroupNumber());
     target.setPlacedInGroup(isPlacedInGroup());
     target.setExclusiveGroup(isExclusiveGroup());

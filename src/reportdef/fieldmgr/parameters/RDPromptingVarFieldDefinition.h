@@ -108,7 +108,7 @@ public:
     // Whether the report had it before a table asked for it, too. Then it keeps its settings, and stays when that table
     // goes.
     bool isReportsOwn = false;
-    bool isTypedByLink = false; // Of a database parameter. The next link gives it another type.
+    bool isTypedByLink = false; // Of a database parameter: it has the type of the field that is linked to it.
     std::int32_t vendorCode = 0; // of a database parameter
     std::int32_t promptingKind = 0; // 1 for a database parameter whose value is never asked for
 
@@ -137,6 +137,7 @@ public:
     bool isExclusiveGroup() const;
     void setExclusiveGroup(bool);
     KTCode setValueType(RDValueType); // an error for types that no parameter has
+    KTCode setTypeByLink(const RDFieldDefinition& linked);
 
     // --- Limits: values of the type; of texts the length as a number. Empty: none.
     bool isRangeLimitEnabled() const;

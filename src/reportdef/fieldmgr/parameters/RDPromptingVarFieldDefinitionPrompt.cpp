@@ -130,8 +130,18 @@ void RDPromptingVarFieldDefinition::dropUnreadableValues()
     SetKTErrorChain(errors);
 }
 
+KTCode RDPromptingVarFieldDefinition::setTypeByLink(const RDFieldDefinition& linked)
+{
+    const RDValueType type = linked.getValueType();
+    const RDValueType textOrOther = isTextType(type) ? RDValueType::string : type;
+    TRY(setValueType(isNumericType(type) ? RDValueType::number : textOrOther));
+    isTypedByLink = true;
+    return success;
+}
+
 KTCode RDPromptingVarFieldDefinition::setValueType(RDValueType type)
 {
+    isTypedByLink = false;
     const RDValueType oldType = getValueType();
     PromptParameter* parameter = getParameterObject();
     Prompt* prompt = getPromptObject();

@@ -436,7 +436,6 @@ KTCode RDPromptingVarFieldDefinition::takeStored(const Stored& stored)
     m_creationName = stored.creationName;
     m_trailingWord = stored.trailingWord;
     isReportsOwn = stored.isReportsOwn;
-    isTypedByLink = stored.isTypedByLink;
     parameterType = stored.parameterType;
     vendorCode = stored.vendorCode;
     promptingKind = stored.promptingKind;
@@ -455,6 +454,7 @@ KTCode RDPromptingVarFieldDefinition::takeStored(const Stored& stored)
         if (getNDefaultValues() == 0)
             TRY(setDefaultValueList(*settings.pickList));
     }
+    isTypedByLink = stored.isTypedByLink;
     setShowDescriptionOnly(stored.showsDescriptionOnly);
     setAllowNullValue(stored.allowsNull);
     return success;

@@ -24,6 +24,9 @@ RDPromptingVarLinkItem::RDPromptingVarLinkItem(
 void RDPromptingVarLinkItem::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObject::dependeeChanged(sender, change);
+    if (change.as<ValueTypeChanged>() && m_mainReportField.get() == &sender && m_parameter
+        && m_parameter->isTypedByLink && m_parameter->setTypeByLink(*m_mainReportField).failed())
+        KTRIgnoreError(); // A picture has no value that could be passed.
     if (change.code != KTChange::goingAway)
         return;
     m_subreportField.set(nullptr);
