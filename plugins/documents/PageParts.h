@@ -66,6 +66,7 @@ const Font& getLargestFont(const Line&);
 
 // Whether a text has letters from Hebrew on, whose fonts have higher lines in other programs than on the page.
 bool hasHighLetters(const Paragraph&);
+inline bool isEastAsian(char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; }
 
 enum class FontFamily { sansSerif, serif, monospace };
 FontFamily guessFamily(const Font&); // for a reader who lacks the face

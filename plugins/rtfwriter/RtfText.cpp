@@ -126,8 +126,6 @@ std::optional<pages::Paragraph> splitAtGap(const pages::Object& object, const pa
     return result;
 }
 
-static bool isEastAsian(char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; }
-
 Twips getSpaceBetweenScripts(const pages::Line& line)
 {
     constexpr Twips partOfSize = 4; // a little more than they take
@@ -136,7 +134,7 @@ Twips getSpaceBetweenScripts(const pages::Line& line)
         constexpr char16_t firstKana = 0x3040, firstAccented = 0xC0, firstGreek = 0x370;
         const bool isLatin = (unit >= u'0' && unit <= u'9') || (unit >= u'A' && unit <= u'Z')
             || (unit >= u'a' && unit <= u'z') || (unit >= firstAccented && unit < firstGreek);
-        return isLatin ? Script::latin : isEastAsian(unit) && unit >= firstKana ? Script::eastAsian : Script::none;
+        return isLatin ? Script::latin : pages::isEastAsian(unit) && unit >= firstKana ? Script::eastAsian : Script::none;
     };
     Twips space = 0;
     for (const pages::Run& run : line.runs) {
@@ -229,7 +227,7 @@ void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_v
         out += word("expndtw", getAddedSpace(run)) + ' ';
     else if (m_lessSpace > 0)
         out += word("expndtw", -m_lessSpace) + ' ';
-    if (std::ranges::any_of(text, isEastAsian)) { // These letters have a font and a language of their own.
+    if (std::ranges::any_of(text, pages::isEastAsian)) { // These letters have a font and a language of their own.
         const bool isJapanese = run.font->characterSet == plat::japaneseCharacterSet;
         out += "\\dbch" + word("af", numberOf(*run.font)) + (isJapanese ? "\\langfe1041 " : " ");
     }
@@ -292,7 +290,7 @@ void Tables::appendRuns(
                 text = text.substr(0, text.find_last_not_of(u' ') + 1);
             // In lines that run down, some word processors print Chinese letters over others of the same run.
             for (std::size_t length = 1; isTurned(object) && length < text.size(); ++length) {
-                if (isEastAsian(text[length]) != isEastAsian(text[0])) {
+                if (pages::isEastAsian(text[length]) != pages::isEastAsian(text[0])) {
                     appendRun(out, run, text.substr(0, length), LineEnd::later);
                     text.remove_prefix(std::exchange(length, 0));
                 }

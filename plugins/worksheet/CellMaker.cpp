@@ -340,16 +340,20 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     const Twips frame = object.contentRect.height();
     double height = 0;
     double highestLine = 0;
+    double reserveForOne = 0;
     std::int32_t linesOnPage = 0; // of a plain value
     for (const pages::Paragraph& paragraph : object.text.paragraphs) {
-        const double usualHeight = hasHighLetters(paragraph) ? lineOfHighLetters : wraps ? usualLine : 0;
+        const bool isHigh = hasHighLetters(paragraph);
+        const double usualHeight = isHigh ? lineOfHighLetters : wraps ? usualLine : 0;
         std::int32_t lineCount = 0;
         double lineHeight = 0;
+        double heightOnPage = 0;
         m_text.clear();
         for (const pages::Line& line : paragraph.lines) {
             if (lineCount > 0 && line.top >= frame)
                 break; // its frame cuts it
-            lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * getLargestFont(line).size});
+            heightOnPage = std::max(heightOnPage, 1. * getHeight(line));
+            lineHeight = std::max({lineHeight, heightOnPage, usualHeight * getLargestFont(line).size});
             ++lineCount;
             if (wraps)
                 line.appendTo(m_text);
@@ -358,9 +362,14 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
             lineCount = std::max(lineCount, breakIntoLines(cell, m_text, room).count);
         if (wraps && !object.text.isLaidOut)
             linesOnPage += breakIntoLines(cell, m_text, object.contentRect.width()).count;
-        height += lineHeight * lineCount;
+        // Not all lines of a long text are that high.
+        const double usualPart = !isHigh ? 1 : std::ranges::any_of(m_text, pages::isEastAsian) ? 0.97 : 0.92;
+        const double usualLineHeight = std::max(heightOnPage, lineHeight * usualPart);
+        height += usualLineHeight * lineCount;
+        reserveForOne = std::max(reserveForOne, lineHeight - usualLineHeight);
         highestLine = std::max(highestLine, lineHeight);
     }
+    height += reserveForOne;
     if (wraps && !object.text.isLaidOut) {
         constexpr double tolerance = 0.1; // since the height of a line is an estimate
         const double linesInFrame = std::floor(frame / (1. * getHeight(object.text.paragraphs[0])) + tolerance);
