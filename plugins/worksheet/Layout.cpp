@@ -216,6 +216,7 @@ struct Shown {
     std::vector<pages::Extent> gridColumns; // those of its cross-tabs
     std::set<const QPFGridRecord*> gridDesigns;
     struct Text {
+        const pages::Object* object;
         pages::Extent frame;
         pages::Extent text;
     };
@@ -231,7 +232,7 @@ void collectShown(
             if (object.subreport)
                 collectShown(*object.subreport, &object, designs, shown);
             if (!object.text.isEmpty() && !isTurned(object) && object.shift == 0)
-                shown.texts.push_back({{object.rect.left, object.rect.right}, getTextExtent(object)});
+                shown.texts.push_back({&object, {object.rect.left, object.rect.right}, getTextExtent(object)});
             if (object.border.background != pages::noColour && object.shift == 0)
                 shown.coloured.push_back({object.rect.left, object.rect.right});
             if (!object.grid)
@@ -381,6 +382,34 @@ void addEdgesOf(const Place& place, const Places& places, Axis& columns)
         columns.addEdge(place.right, closeToEdge);
 }
 
+// Whether it has lines that end where there is no more room, and not with a paragraph.
+bool fillsLines(const Shown::Text& shown)
+{
+    const pages::Object& object = *shown.object;
+    return std::ranges::any_of(object.text.paragraphs, [&](const pages::Paragraph& paragraph) {
+        return paragraph.lines.size() > 1
+            || (object.contentRect.height() >= 2 * getHeight(paragraph)
+                && shown.text.right - shown.text.left >= object.contentRect.width());
+    });
+}
+
+// Whether no column begins in the gap between the text and one beside it, so that their lines would read as one. The
+// edge of a frame may keep them apart.
+bool losesGap(const Shown::Text& shown, std::span<const Shown::Text> texts, const Places& places, const Axis& columns)
+{
+    const std::size_t edge = columns.findNearestEdge(shown.frame.right);
+    const Twips end = columns.getStart(edge) + closeToEdge;
+    auto isBetween = [&](Twips x) { return x >= shown.frame.right && x <= end; };
+    return end - shown.frame.right > 2 * closeToEdge && fillsLines(shown)
+        && std::ranges::none_of(
+            places.frames, [&](const pages::Extent& frame) { return isBetween(frame.left) || isBetween(frame.right); })
+        && std::ranges::any_of(texts, [&](const Shown::Text& other) {
+               const TwipRect& rect = other.object->rect;
+               return columns.findNearestEdge(rect.left) == edge && rect.top < shown.object->rect.bottom
+                   && rect.bottom > shown.object->rect.top && other.text.left - rect.left <= closeToEdge;
+           });
+}
+
 // Adds an edge of a frame if the text reaches beyond the nearest one of the columns, which it would widen.
 void makeRoomFor(const Shown::Text& shown, Axis& columns)
 {
@@ -462,8 +491,11 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
         findCrowded(columns, places.objects, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
         for (std::size_t i = 0; isLikePage && i < places.objects.size(); ++i)
             addEdgesOf(places.objects[i], places, columns);
-        for (const Shown::Text& text : shown.texts)
+        for (const Shown::Text& text : shown.texts) {
             makeRoomFor(text, columns);
+            if (losesGap(text, shown.texts, places, columns))
+                columns.addEdge(text.frame.right, closeToEdge);
+        }
     }
     if (isLikePage) {
         const Twips end = places.objects.empty() ? 0 : std::ranges::max(places.objects, {}, &Place::right).right;

@@ -39,6 +39,7 @@ private:
         Twips lead = 0; // how far it lies below the top of its section, if its row begins there
         xls::Range range = {};
         std::size_t order = 0; // in which it is printed
+        Twips sectionEnd = 0; // also inside a subreport
         bool isCrowded = false; // others have taken some of its cells
 
         bool liesBelow() const { return section && section->underlays; }
@@ -279,8 +280,10 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             subreports.push_back(&object);
     }
     const std::span<Item> items = std::span(m_items).subspan(first);
-    for (Item& item : items)
+    for (Item& item : items) {
         item.order = static_cast<std::size_t>(&item - m_items.data());
+        item.sectionEnd = section.rect.bottom;
+    }
     separateFromSection(section, items);
     auto getLeft = [](const Item& item) { return item.rect.left; };
     if (!std::ranges::is_sorted(items, {}, getLeft)) // sorting requests memory
@@ -719,7 +722,7 @@ std::size_t PageCells::growInto(const Item& item, Twips height)
         const auto end = taken.begin() + static_cast<std::ptrdiff_t>(std::min(lastColumn + 1, taken.size()));
         const auto begin = taken.begin() + static_cast<std::ptrdiff_t>(std::min(firstColumn, taken.size()));
         return std::ranges::count(taken, true) > 0 && std::find(begin, end, true) == end
-            && (!item.section || m_rows.getStart(row + 1) <= item.section->rect.bottom);
+            && m_rows.getStart(row + 1) <= item.sectionEnd;
     };
     std::size_t last = lastRow;
     while (m_rows.getStart(last + 1) - m_rows.getStart(firstRow) < height && last + 1 < block.rows.size()

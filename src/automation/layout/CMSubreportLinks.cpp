@@ -202,7 +202,8 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
             TRY(createLinkedParameter(getOwner(), subreport.getDefinition().getFieldManager(), *source, *selected));
         addLinkCondition(subreport.getDefinition(), *selected, *parameter);
     } else if (parameter->isAskedByDatabase()
-        && (parameter->isTypedByLink || !convertValue(source->getValueType(), nullptr, parameter->getValueType()))) {
+        && (parameter->isTypedByLink || isTextType(source->getValueType())
+            || !convertValue(source->getValueType(), nullptr, parameter->getValueType()))) {
         // That of a command is a text until it has a value, or is what an earlier link has made of it: a date would
         // lose the times of another column, and a Boolean its numbers.
         TRY(parameter->setTypeByLink(*source));

@@ -1293,24 +1293,58 @@ TEST_F(Sources, theParameterOfACommandBecomesWhatItIsLinkedTo)
     }
 }
 
-TEST_F(Sources, aStatementTakesTheTimesThatItsColumnGot)
+TEST_F(Sources, aStatementTakesTheValuesOfAColumnThatChanged)
 {
-    runOn(getServerShop(),
-        {"drop table if exists moved", "create table moved (id int, at date)",
-            "insert into moved values (1, '2026-01-05'), (2, '2026-02-06')"});
     const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
-    database()(u"AddADOCommand", place.view(), u"select id, at from moved order by id");
-    const Late object = details()(u"AddSubreportObject", u"Moved", 0, 0);
-    const Late sub = object(u"OpenSubreport");
-    sub(u"Database")(u"AddADOCommand", place.view(), u"select concat(id, 0) x from moved where at = {?p}");
-    sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
-    object(u"Links")(u"Add", u"{ado.at}", u"{?p}");
-    EXPECT_EQ(print(), "10 20");
-    runOn(getServerShop(),
-        {"alter table moved alter at type timestamp", "update moved set at = at + interval '9 hours'"});
-    report(u"DiscardSavedData");
-    database()(u"Verify");
-    EXPECT_EQ(print(), "10 20");
+    const char* const values = "insert into moved values (1, '2026-01-05'), (2, '2026-02-06')";
+    const char* const codes = "insert into moved values (1, '0700'), (2, '0800')";
+    for (const auto& [type, inserted, change] :
+        {std::tuple {"date", values, "alter at type timestamp using at + time '09:00'"},
+            {"varchar(10)", codes, "alter at type int using at::int"}}) {
+        SCOPED_TRACE(type);
+        runOn(getServerShop(),
+            {"drop table if exists moved", (std::string("create table moved (id int, at ") + type + ")").c_str(),
+                inserted});
+        report = application(u"NewReport");
+        database()(u"AddADOCommand", place.view(), u"select id, at from moved order by id");
+        const Late object = details()(u"AddSubreportObject", u"Moved", 0, 0);
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"AddADOCommand", place.view(), u"select concat(id, 0) x from moved where at = {?p}");
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
+        object(u"Links")(u"Add", u"{ado.at}", u"{?p}");
+        EXPECT_EQ(print(), "10 20");
+        runOn(getServerShop(), {(std::string("alter table moved ") + change).c_str()});
+        report(u"DiscardSavedData");
+        database()(u"Verify");
+        EXPECT_EQ(print(), "10 20");
+    }
+}
+
+TEST_F(Sources, aFormulaGoesOnWithABooleanThatBecameANumber)
+{
+    const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
+    for (const auto& [type, formula, change] :
+        {std::tuple {"boolean", u"if {?p} then 'late' else 'paid'", "alter late type smallint using late::int"},
+            {"int", u"if {?p} = 1 then 'late' else 'paid'", "alter late type boolean using late = 1"}}) {
+        SCOPED_TRACE(type);
+        runOn(getServerShop(),
+            {"drop table if exists moved", (std::string("create table moved (id int, late ") + type + ")").c_str(),
+                "insert into moved values (1, '1'), (2, '0')"});
+        report = application(u"NewReport");
+        database()(u"AddADOCommand", place.view(), u"select id, late from moved order by id");
+        const Late object = details()(u"AddSubreportObject", u"Moved", 0, 0);
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"AddADOCommand", place.view(), u"select concat(id, 0) x from moved where late = {?p}");
+        sub(u"FormulaFields")(u"Add", u"Late", formula);
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{@Late}", 3000, 0);
+        object(u"Links")(u"Add", u"{ado.late}", u"{?p}");
+        EXPECT_EQ(print(), "10 late 20 paid");
+        runOn(getServerShop(), {(std::string("alter table moved ") + change).c_str()});
+        report(u"DiscardSavedData");
+        database()(u"Verify");
+        EXPECT_EQ(print(), "10 late 20 paid");
+    }
 }
 
 // It describes texts of a derived table as endless once a parameter may be a part of them.

@@ -311,6 +311,32 @@ TEST_F(Worksheet, aTextOfSeveralLinesKeepsItsDistanceInASubreport)
     EXPECT_EQ(read(vxEFTExcel97, "width(cells()[0].value) < 5200"), "True");
 }
 
+TEST_F(Worksheet, twoColumnsOfTextKeepTheirGap)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    for (const std::int32_t left : {5000, 8300}) {
+        const Late text = placeText(u"D", u"A lighthouse keeper and his daughter sound the old horn once more.", left);
+        text.put(u"Width", 3000);
+        text.put(u"Height", 700);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "width(cells()[5].value) < 3100"), "True");
+}
+
+// Programs give such letters more height than the page.
+TEST_F(Worksheet, aHighTextTakesNoRowOfATotalInASubreport)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    const Late inner = section(u"RF")(u"AddSubreportObject", u"Inner", 0, 0)(u"OpenSubreport")(u"Sections");
+    for (const std::int32_t left : {0, 2000}) {
+        const Late text = inner[u"RH"](u"AddTextObject", left == 0 ? u"1" : u"ท่าเรือ\nถนนเจริญกรุง", left, 0);
+        text.put(u"Width", 2000);
+        text.put(u"Height", left == 0 ? 230 : 570);
+    }
+    inner[u"RH"].put(u"Height", 570);
+    inner[u"D"](u"AddTextObject", u"Total of all that has been paid", 0, 0).put(u"Width", 4000);
+    EXPECT_EQ(read(vxEFTExcel97, "width('Total of all that has been paid') >= 4000"), "True");
+}
+
 TEST_F(Worksheet, aHeadingIsLevelWithASmallerTextOnItsLine)
 {
     section(u"RH").put(u"Height", 520);

@@ -72,12 +72,22 @@ KTCode passParameter(DSDataSourceParameters& parameters, RDPromptingVarFieldDefi
     return isPassed ? success : refuseLink(linked);
 }
 
+// A Boolean that became a number may have got more values than two. Their records would be those of "true".
+bool isNoBoolean(const RDPromptingVarFieldDefinition& parameter, const RDFieldDefinition& linked, const void* value)
+{
+    if (!value || !parameter.isTypedByLink || parameter.getValueType() != RDValueType::boolean
+        || !isNumericType(linked.getValueType()))
+        return false;
+    const double hundredths = valueToDouble(linked.getValueType(), value);
+    return hundredths != 0 && hundredths != 100;
+}
+
 KTCode passFieldValue(DSDataSourceParameters& parameters, RDPromptingVarFieldDefinition& parameter,
     RDFieldDefinition& linked, DSDataContext& main)
 {
     const void* value = TRY(main.getValueBytes(linked));
     const std::optional<RDValueBytes> converted = convertValue(linked.getValueType(), value, parameter.getValueType());
-    if (!converted)
+    if (!converted || isNoBoolean(parameter, linked, value))
         return refuseLink(linked);
     parameters.getOrAddPromptingVarValue(parameter).setValue(*converted);
     return success;

@@ -9,6 +9,7 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
 
 // --- One link
@@ -21,11 +22,23 @@ RDPromptingVarLinkItem::RDPromptingVarLinkItem(
     m_subreportField.set(subreportField);
 }
 
+// A Boolean of one database is a number in another one. Formulas go on with what they were written for.
+static bool keepsTypeForFormulas(RDPromptingVarFieldDefinition& parameter, const RDFieldDefinition& linked)
+{
+    const RDValueType from = parameter.getValueType();
+    const RDValueType to = linked.getValueType();
+    RDFieldDefinition* const asked[] = {&parameter};
+    return ((from == RDValueType::boolean && isNumericType(to)) || (isNumericType(from) && to == RDValueType::boolean))
+        && std::ranges::any_of(parameter.getFieldManager()->getFields<RDFormulaFieldDefinition>(),
+            [&](auto* formula) { return formula->dependsOnAny(asked); });
+}
+
 void RDPromptingVarLinkItem::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObject::dependeeChanged(sender, change);
-    if (change.as<ValueTypeChanged>() && m_mainReportField.get() == &sender && m_parameter
-        && m_parameter->isTypedByLink && m_parameter->setTypeByLink(*m_mainReportField).failed())
+    if (change.as<ValueTypeChanged>() && m_mainReportField.get() == &sender && m_parameter && m_parameter->isTypedByLink
+        && !keepsTypeForFormulas(*m_parameter, *m_mainReportField)
+        && m_parameter->setTypeByLink(*m_mainReportField).failed())
         KTRIgnoreError(); // A picture has no value that could be passed.
     if (change.code != KTChange::goingAway)
         return;
