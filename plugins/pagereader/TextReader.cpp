@@ -208,6 +208,8 @@ void placeLines(Text& text, std::size_t lineCount, Twips firstLineTop, Twips box
         lineCount -= paragraph.lines.size();
         for (Line& line : paragraph.lines) {
             line.top = limit(line.top - limit(firstLineTop));
+            if (paragraph.lineSpacingType == vxExactSpacing) // The letters stand at the bottom of it.
+                line.top = limit(std::int64_t {line.top} + paragraph.lineSpacing - line.ascent - line.descent);
             alignLine(line, paragraph, limit(boxWidth));
         }
     }

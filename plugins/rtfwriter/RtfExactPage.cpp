@@ -272,8 +272,9 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
         return addTextBox(place, 0, "\\pard\\plain\\fs2 " + linkTo(object, picture) + "\\par\n");
     }
     const pages::Paragraph& first = object.text.paragraphs.front();
-    place.top -= getLineDistance(first) - getHeight(first.lines.front()); // word processors add it above the line
-    place.bottom += isWhole && getHeight(object.text) <= rect.height() ? getLargestFont(first.lines.front()).size : 0;
+    const pages::Line& line = first.lines.front();
+    place.top += line.top - (getLineDistance(first) - getHeight(line)); // word processors add it above the line
+    place.bottom += isWhole && getHeight(object.text) <= rect.height() ? getLargestFont(line).size : 0;
     addText(object, place);
 }
 

@@ -33,4 +33,6 @@ TEST_F(HostTest, fieldsInTextsObeyTheirFormats)
     EXPECT_EQ(first.lines.at(0).runs.at(0).characterSpacing, 200);
     EXPECT_EQ(first.leftIndent, 300);
     EXPECT_EQ(first.lineSpacing, 400U);
+    const pages::Line& line = first.lines.at(0); // stands at the bottom of its room
+    EXPECT_EQ(line.top + line.ascent + line.descent, 400);
 }

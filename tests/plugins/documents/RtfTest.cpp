@@ -82,10 +82,12 @@ TEST_F(Rtf, theExactFormPlacesTextBoxesAndShapes)
 {
     report.put(u"LeftMargin", 1000);
     report.put(u"TopMargin", 500);
+    addText(u"RH", u"Spaced", {7000, 0, 9000, 600}).invoke(u"SetLineSpacing", CallKind::method, {400, +vxExactSpacing});
     std::string rtf = exportAs(vxEFTExactRichText, "out.rtf");
     EXPECT_THAT(rtf,
         AllOf(ContainsRegex("shpleft2440.shptop500.shpright7000[^\n]*.b <b>R&D"),
-            ContainsRegex("txflTextFlow[^\n]*Upright"), ContainsRegex("Goods remain[^\n]*.line "),
+            ContainsRegex("shpleft8000.shptop500[^\n]*sl-400[^\n]*Spaced"), ContainsRegex("txflTextFlow[^\n]*Upright"),
+            ContainsRegex("Goods remain[^\n]*.line "),
             HasSubstr("{\\sn fillColor}{\\sv " + std::to_string(0xF0E0D0) + "}"),
             ContainsRegex("shpleft1000.shptop[0-9]+.shpright10000")));
 }
