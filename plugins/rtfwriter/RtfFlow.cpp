@@ -260,7 +260,8 @@ void Flow::addObject(const Item& item)
         // The lines of a cell have a little more room, since its border takes some. Before that, they only get what
         // programs measure differently.
         constexpr Twips forBorder = 30;
-        const Twips moreRoom = std::max(forBorder - right, item.rect.width() / 200);
+        constexpr Twips leastRoom = 8;
+        const Twips moreRoom = std::max({forBorder - right, item.rect.width() / 200, leastRoom});
         const bool hasMoreRoom =
             isInCell && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
         // The line at the edge of a cell would lie over a last digit.
@@ -287,8 +288,9 @@ void Flow::addObject(const Item& item)
             + (hasHighLines(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(getLineDistance(paragraph))
                                                                         : "")
             + writeIndents(paragraph, isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset);
-        // Its own colour begins at the indentation, and is a band through the cell.
-        if (isInCell && isOpenAtRight && hasOwnColour(item))
+        // Its own colour begins at the indentation, and is a band through the cell or the page.
+        const bool isBand = isInCell || (!item.shaded.isEmpty() && item.shaded.left <= m_area.left);
+        if (isBand && isOpenAtRight && hasOwnColour(item))
             m_text += word("li", 0) + word("fi", left + getSpaceBesideText(paragraph) + paragraph.leftIndent);
         m_text += " ";
         m_tables.appendRuns(m_text, object, paragraph, Tables::LineBreaks::dropped);

@@ -313,6 +313,12 @@ std::vector<UnevenLists> takeUnevenLists(
         std::vector<pages::Box> inner;
         std::ranges::copy_if(frames, std::back_inserter(inner), isFrameInside);
         lists.starts = findUnevenLists(lists.items, inner);
+        for (std::size_t i = 1; i < lists.starts.size(); ++i) { // The colour behind a heading begins before its text.
+            for (const pages::Box& box : around.boxes) {
+                if (isFrameInside(box) && box.rect.left > lists.starts[i - 1] && box.rect.right > lists.starts[i])
+                    lists.starts[i] = std::min(lists.starts[i], box.rect.left);
+            }
+        }
         auto liesOver = [&](const pages::Section* other) { return other != section && reachesInto(other->rect, area); };
         const bool isRow = area.height() > 2 * overlapOfNeighbours && std::ranges::none_of(frames, endsHere);
         if (lists.starts.empty() || !isRow || std::ranges::any_of(sections, liesOver))

@@ -134,7 +134,9 @@ Twips getSpaceBetweenScripts(const pages::Line& line)
         constexpr char16_t firstKana = 0x3040, firstAccented = 0xC0, firstGreek = 0x370;
         const bool isLatin = (unit >= u'0' && unit <= u'9') || (unit >= u'A' && unit <= u'Z')
             || (unit >= u'a' && unit <= u'z') || (unit >= firstAccented && unit < firstGreek);
-        return isLatin ? Script::latin : pages::isEastAsian(unit) && unit >= firstKana ? Script::eastAsian : Script::none;
+        return isLatin                                      ? Script::latin
+            : pages::isEastAsian(unit) && unit >= firstKana ? Script::eastAsian
+                                                            : Script::none;
     };
     Twips space = 0;
     for (const pages::Run& run : line.runs) {

@@ -64,6 +64,7 @@ private:
     static void separateFromSection(const pages::Section&, std::span<Item>);
     TwipRect getPlace(const pages::Object&, const pages::Section&, const pages::Object* subreport) const;
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
+    void endBesideBoxes();
     void makeRows(Sections);
     xls::Range findRange(const TwipRect&);
     bool isTotal(const Item&) const;
@@ -93,6 +94,7 @@ private:
     std::vector<pages::Box> m_lowestBoxes; // which all others cover
     std::vector<pages::Box> m_boxes; // backgrounds and frames, in drawing order
     std::vector<pages::Box> m_lines;
+    std::vector<TwipRect> m_drawnBoxes; // without the frames of texts
     std::vector<Item> m_items;
     std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<Picture> m_pictures;
@@ -117,7 +119,8 @@ void PageCells::clear()
 {
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
-    clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_items, m_pictures, m_leftOut, m_neededHeights, m_newNumbers);
+    clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_drawnBoxes, m_items, m_pictures, m_leftOut, m_neededHeights,
+        m_newNumbers);
 }
 
 // The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
@@ -150,6 +153,8 @@ void PageCells::addBoxes(const pages::Content& content, Sections sections)
         if (drawing.kind == pages::Drawing::Kind::box)
             keepWithinSections(box, sections);
         (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(box);
+        if (drawing.kind == pages::Drawing::Kind::box)
+            m_drawnBoxes.push_back(box.rect);
     }
 }
 
@@ -162,6 +167,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     for (const pages::Section* section : sections)
         collect(*section, nullptr);
     std::erase_if(m_pictures, [&](const Picture& picture) { return giveWayToTexts(picture); });
+    endBesideBoxes();
     makeRows(sections);
 
     for (const std::vector<pages::Box>* boxes : {&m_lowestBoxes, &m_boxes})
@@ -362,6 +368,23 @@ static TwipRect findText(const pages::Object& object)
     const Twips height = isTurned(object) ? object.contentRect.height() : getHeight(object.text);
     return {extent.left, object.contentRect.top, extent.right,
         std::min(object.contentRect.top + height, object.contentRect.bottom)};
+}
+
+// A box may stand in the empty part of a text's frame. One cell for both would hide its lines.
+void PageCells::endBesideBoxes()
+{
+    for (const TwipRect& box : m_drawnBoxes) {
+        for (Item& item : m_items) {
+            if (item.rect.intersectionWith(box).isEmpty() || item.object->text.isEmpty()
+                || getBox(*item.object).isVisible())
+                continue;
+            const TwipRect text = findText(*item.object);
+            if (text.right <= box.left)
+                item.rect.right = std::min(item.rect.right, box.left);
+            else if (text.left >= box.right)
+                item.rect.left = std::max(item.rect.left, box.right);
+        }
+    }
 }
 
 // Worksheet programs show pictures above the cells. One that texts are printed over may leave them its place, with the

@@ -1347,6 +1347,25 @@ TEST_F(Sources, aFormulaGoesOnWithABooleanThatBecameANumber)
     }
 }
 
+TEST_F(Sources, aSubreportThatIsReadAgainKeepsTheTypeOfItsLink)
+{
+    data.run("create table jobs (id int, name varchar(10))");
+    data.run("insert into jobs values (1, 'Ada'), (2, 'Bob')");
+    const std::string part = folder / "part.rpt";
+    report = application(u"NewReport");
+    showCommand(data.getConnectionText(), u"select name x from jobs where id = {?p}");
+    report(u"SaveAs", text(part), +vxDefaultFileFormat);
+
+    report = application(u"NewReport");
+    database()(u"AddADOCommand", data.getConnectionText().view(), u"select id from jobs order by id");
+    const Late object = details()(u"ImportSubreport", text(part), 0, 0);
+    object(u"Links")(u"Add", u"{ado.id}", u"{?p}");
+    EXPECT_EQ(print(), "Ada Bob");
+    EXPECT_TRUE(object(u"ReimportSubreport").isTrue());
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), "Ada Bob");
+}
+
 // It describes texts of a derived table as endless once a parameter may be a part of them.
 TEST_F(Sources, mariaDbLinksAGroupedCommandToOneWithAParameter)
 {

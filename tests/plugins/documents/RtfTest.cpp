@@ -531,6 +531,34 @@ TEST_F(Rtf, listsSideBySideKeepTheirSpacingWhenTheirLinesArentLevel)
     EXPECT_THAT(rtf, ContainsRegex("nestrow[^\n]*\n[^\n]*brdrt[^\n]*par\n[^\n]*sl-1.cell"));
 }
 
+TEST_F(Rtf, theHeadingOfTheSecondListKeepsItsColouredBar)
+{
+    section(u"RF").put(u"Suppress", false);
+    for (Twips top = 400; top < 1300; top += 300) { // A frame of the first list cuts a text of the second one.
+        section(u"RF")(u"AddBoxObject", 0, top, 2000, top + 300);
+        section(u"RF")(u"AddLineObject", 1400, top, 1400, top + 300);
+        addText(u"RF", u"egg", {80, top + 40, 1300, top + 280});
+        addText(u"RF", u"ham\nand", {3080, top + top / 4, 6000, top + top / 4 + 460});
+    }
+    const Late bar = section(u"RF")(u"AddBoxObject", 3000, 0, 6000, 380);
+    bar.put(u"FillColor", 0x800000);
+    bar.put(u"LineStyle", +vxLSNoLine);
+    addText(u"RF", u"Heading", {3080, 60, 5900, 300}).put(u"TextColor", 0xFFFFFF);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(ContainsRegex("cbpat[^\n]*Heading")));
+}
+
+TEST_F(Rtf, theColourOfABoxBeginsLeftOfATextThatStandsAlone)
+{
+    section(u"RF").put(u"Suppress", false);
+    const Late box = section(u"RF")(u"AddBoxObject", 0, 0, 11520, 1200);
+    box.put(u"FillColor", 0xF0E0D0);
+    box.put(u"LineStyle", +vxLSNoLine);
+    addText(u"RF", u"one line", {240, 160, 5840, 400});
+    addText(u"RF", u"right\ntwo", {6000, 160, 9600, 640}).put(u"HorAlignment", +vxRightAlign);
+    addText(u"RF", u"below", {240, 800, 9660, 1040});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[^\n]*li0.fi240[^\n]*below"));
+}
+
 TEST_F(Rtf, aTextStandsDirectlyUnderTheOneAboveItWhateverIsBesideThem)
 {
     addText(u"GF2", u"Steps\nof\nthe recipe", {3000, 0, 6000, 640});

@@ -495,6 +495,16 @@ TEST_F(Worksheet, rowsOfATableAreEquallyHighBesideATextOfSeveralLines)
     EXPECT_EQ(read(vxEFTExcel97, "max(height(r) for r in ('r1', 'r2', 'r3')) < 440"), "True");
 }
 
+TEST_F(Worksheet, aBoxInTheEmptyPartOfATextIsWhole)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    const Late text = placeText(u"RF", u"Initials:");
+    text.put(u"Top", 160);
+    text.put(u"Width", 5000);
+    section(u"RF")(u"AddBoxObject", 1040, 40, 1840, 440);
+    EXPECT_EQ(read(vxEFTExcel97, "width('Initials:') < 1100"), "True"); // Merged cells would hide its lines.
+}
+
 TEST_F(Worksheet, aBoxToTickStandsBeforeItsHebrewText)
 {
     placeText(u"RF", u"\u2610 \u05D0\u05D1\u05D2");

@@ -231,6 +231,8 @@ static KTResult<std::unique_ptr<RDSubreportPromptingVarLinkObject>> carryOverLin
         RDPromptingVarFieldDefinition* parameter = fields.findPromptingVarFieldByName(oldParameter.getName());
         if (!parameter)
             parameter = TRY(fields.addOrUpdatePromptingVarField(oldParameter.getName(), getSettings(oldParameter)));
+        else if (oldParameter.isTypedByLink && parameter->isAskedByDatabase())
+            TRY(parameter->setTypeByLink(*link->getMainReportField()));
         links->addItem(*parameter, *link->getMainReportField(), selected);
     }
     return links;
