@@ -153,9 +153,10 @@ void ExactPage::addBox(pages::Box box, const TwipRect& visible)
     if (!(box.isVisible() || border.hasDropShadow) || rect.isEmpty())
         return;
     if (border.hasDropShadow) {
-        TwipRect shadow = rect.offsetBy(pages::shadowWidth, pages::shadowWidth);
-        addBox({{rect.right, shadow.top, shadow.right, shadow.bottom}, {.background = border.colour}}, visible);
-        addBox({{shadow.left, rect.bottom, shadow.right, shadow.bottom}, {.background = border.colour}}, visible);
+        const TwipRect shadow = rect.offsetBy(pages::shadowWidth, pages::shadowWidth);
+        const TwipRect reach = rect == box.rect ? visible.unionWith(shadow) : visible; // of a subreport
+        addBox({{rect.right, shadow.top, shadow.right, shadow.bottom}, {.background = border.colour}}, reach);
+        addBox({{shadow.left, rect.bottom, shadow.right, shadow.bottom}, {.background = border.colour}}, reach);
     }
     const bool isEven = border.left == border.top && border.left == border.right && border.left == border.bottom;
     const Twips radius = std::min({border.cornerSize.width, border.cornerSize.height, rect.width(), rect.height()}) / 2;

@@ -92,6 +92,16 @@ TEST_F(Rtf, theExactFormPlacesTextBoxesAndShapes)
             ContainsRegex("shpleft1000.shptop[0-9]+.shpright10000")));
 }
 
+TEST_F(Rtf, theExactFormKeepsTheShadowAtTheEdgeOfASubreport)
+{
+    const Late inner = section(u"GF2")(u"AddSubreportObject", u"Inner", 0, 0);
+    inner.put(u"Width", 3000);
+    const Late framed = inner(u"OpenSubreport")(u"Sections")[u"RH"](u"AddTextObject", u"framed", 0, 0);
+    framed.put(u"Width", 3000);
+    framed.put(u"HasDropShadow", true);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex("shpleft3360.shptop[0-9]+.shpright3420"));
+}
+
 TEST_F(Rtf, theExactFormKeepsLinesCornersAndSpacing)
 {
     const struct {
