@@ -29,18 +29,6 @@ static std::span<const std::unique_ptr<RDPromptingVarLinkItem>> getLinks(const R
 
 // --- The parameter and the condition of a new link
 
-// What is a Boolean in one database is a number in another one. Then the value becomes what it is compared with.
-static RDValueType getTypeOfParameter(const RDFieldDefinition& mainField, const RDFieldDefinition& selected)
-{
-    const RDValueType type = mainField.getValueType();
-    const RDValueType other = selected.getValueType();
-    if (type == RDValueType::boolean && isNumericType(other))
-        return RDValueType::number;
-    if (isNumericType(type))
-        return other == RDValueType::boolean ? other : RDValueType::number;
-    return type;
-}
-
 // Formulas may still use the parameter of a link that was deleted. It is linked again.
 static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(const RDSubreportObject& object,
     RDFieldManager& manager, const RDFieldDefinition& mainField, const RDFieldDefinition& selected)

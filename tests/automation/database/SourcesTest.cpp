@@ -1320,6 +1320,46 @@ TEST_F(Sources, aStatementTakesTheValuesOfAColumnThatChanged)
     }
 }
 
+TEST_F(Sources, aLinkBetweenTablesFollowsTheirColumns)
+{
+    auto fill = [&](const std::string& type, const std::string& first, const std::string& second) {
+        for (const std::string table : {"tours", "jobs"}) {
+            data.run(("drop table if exists " + table).c_str());
+            data.run(("create table " + table + " (name varchar(5), k " + type + ")").c_str());
+            const std::string name = "('" + table.substr(0, 1);
+            data.run(
+                ("insert into " + table + " values " + name + "1', " + first + "), " + name + "2', " + second + ")")
+                    .c_str());
+        }
+    };
+    const struct {
+        const char *type, *first, *second, *later, *firstLater, *secondLater;
+    } cases[] = {
+        {"date", "'2026-01-05'", "'2026-01-06'", "timestamp", "'2026-01-05 08:00:00'", "'2026-01-05 14:00:00'"},
+        {"int", "7", "8", "varchar(5)", "'A7'", "'A8'"},
+        {"varchar(5)", "'7'", "'8'", "int", "7", "8"},
+        {"boolean", "1", "0", "smallint", "1", "2"},
+    };
+    for (const auto& [type, first, second, later, firstLater, secondLater] : cases) {
+        SCOPED_TRACE(type);
+        fill(type, first, second);
+        report = application(u"NewReport");
+        tables()(u"Add", text(data.getPath()), u"tours");
+        details()(u"AddFieldObject", u"{tours.name}", 0, 0);
+        const Late object = details()(u"AddSubreportObject", u"Jobs", 1000, 0);
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"jobs");
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{jobs.name}", 0, 0);
+        object(u"Links")(u"Add", u"{tours.k}", u"{jobs.k}");
+        EXPECT_EQ(print(), "t1 j1 t2 j2");
+        fill(later, firstLater, secondLater);
+        report(u"DiscardSavedData");
+        database()(u"Verify");
+        sub(u"Database")(u"Verify");
+        EXPECT_EQ(print(), "t1 j1 t2 j2");
+    }
+}
+
 TEST_F(Sources, aFormulaGoesOnWithABooleanThatBecameANumber)
 {
     const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();

@@ -10,6 +10,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/report/RDRecordFields.h"
 
 // --- One link
@@ -33,13 +34,41 @@ static bool keepsTypeForFormulas(RDPromptingVarFieldDefinition& parameter, const
             [&](auto* formula) { return formula->dependsOnAny(asked); });
 }
 
+// What is a Boolean in one database is a number in another one. Then the value becomes what it is compared with.
+RDValueType getTypeOfParameter(const RDFieldDefinition& mainField, const RDFieldDefinition& selected)
+{
+    const RDValueType type = mainField.getValueType();
+    const RDValueType other = selected.getValueType();
+    if (type == RDValueType::boolean && isNumericType(other))
+        return RDValueType::number;
+    if (isNumericType(type))
+        return other == RDValueType::boolean ? other : RDValueType::number;
+    return type;
+}
+
+// The parameter follows the columns, so that it loses nothing of their values.
+void RDPromptingVarLinkItem::followTypes(const KTObject& changed)
+{
+    KTCode code = success;
+    if (m_parameter->isTypedByLink) {
+        if (m_mainReportField.get() == &changed && !keepsTypeForFormulas(*m_parameter, *m_mainReportField))
+            code = m_parameter->setTypeByLink(*m_mainReportField);
+    } else if (m_parameter->isMadeForLink() && m_subreportField && m_parameter.get() != &changed) {
+        const RDValueType type = getTypeOfParameter(*m_mainReportField, *m_subreportField);
+        const RDValueType other = m_subreportField->getValueType();
+        const bool areComparable = convertValue(type, nullptr, other) || convertValue(other, nullptr, type);
+        if (m_parameter->getValueType() != other && areComparable) // or the other one may change later
+            code = m_parameter->setValueType(type);
+    }
+    if (code.failed())
+        KTRIgnoreError(); // A picture has no value that could be passed.
+}
+
 void RDPromptingVarLinkItem::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObject::dependeeChanged(sender, change);
-    if (change.as<ValueTypeChanged>() && m_mainReportField.get() == &sender && m_parameter && m_parameter->isTypedByLink
-        && !keepsTypeForFormulas(*m_parameter, *m_mainReportField)
-        && m_parameter->setTypeByLink(*m_mainReportField).failed())
-        KTRIgnoreError(); // A picture has no value that could be passed.
+    if (change.as<ValueTypeChanged>() && isComplete())
+        followTypes(sender);
     if (change.code != KTChange::goingAway)
         return;
     m_subreportField.set(nullptr);

@@ -31,6 +31,7 @@ private:
     KTCode storeFields(KTRecordArchive&) const;
     KTCode loadFields(KTRecordArchive&);
     RDFieldDefinition* deriveSubreportField(RDFieldManager&) const;
+    void followTypes(const KTObject& changed);
 
     RDFieldUse<> m_mainReportField {*this};
     RDFieldUse<RDPromptingVarFieldDefinition> m_parameter {*this};
@@ -40,6 +41,9 @@ private:
     std::optional<RDFieldKind> m_subreportFieldKind;
     std::uint16_t m_subreportFieldIndex = 0;
 };
+
+// Returns the type of a parameter that is made for a link between two fields.
+RDValueType getTypeOfParameter(const RDFieldDefinition& mainField, const RDFieldDefinition& selected);
 
 // The links of one subreport object.
 class RDSubreportPromptingVarLinkObject {
