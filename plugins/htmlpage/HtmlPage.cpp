@@ -155,15 +155,19 @@ Pixels getLineWidth(const pages::Box& box, VXLineStyle line)
 }
 
 // The lines at the right and at the bottom begin on whole pixels, as the others do. So the line that two frames have in
-// common is drawn in one place. A frame without a line on one side begins where that of its neighbour ends.
-void addPlace(std::string& out, const pages::Box& box, const TwipRect& parent)
+// common is drawn in one place. A frame without a line on one side begins where that of its neighbour ends, which is as
+// thick as its own lines if it isn't given.
+void addPlace(std::string& out, const pages::Box& box, const TwipRect& parent, TwipSize linesBefore = {})
 {
     const pages::Border& border = box.border;
-    auto getStart = [&](Twips from, VXLineStyle own, VXLineStyle opposite) {
+    auto getStart = [&](Twips from, VXLineStyle own, VXLineStyle opposite, Twips lineBefore) {
         Pixels start(from);
-        if (own == vxLSNoLine && opposite != vxLSNoLine)
-            start.count = std::min(
-                start.count, Pixels(from - box.getThickness(opposite)).count + getLineWidth(box, opposite).count);
+        if (own == vxLSNoLine && opposite != vxLSNoLine) {
+            const Twips thickness = lineBefore > 0 ? lineBefore : box.getThickness(opposite);
+            const long width =
+                lineBefore > 0 ? std::max(Pixels(lineBefore).count, 1L) : getLineWidth(box, opposite).count;
+            start.count = std::min(start.count, Pixels(from - thickness).count + width);
+        }
         return start;
     };
     auto getExtent = [&](Pixels start, Twips to, VXLineStyle line) {
@@ -172,13 +176,29 @@ void addPlace(std::string& out, const pages::Box& box, const TwipRect& parent)
         return extent;
     };
     const TwipRect& rect = box.rect;
-    const Pixels left = getStart(rect.left, border.left, border.right);
-    const Pixels top = getStart(rect.top, border.top, border.bottom);
+    const Pixels left = getStart(rect.left, border.left, border.right, linesBefore.width);
+    const Pixels top = getStart(rect.top, border.top, border.bottom, linesBefore.height);
     add(out, "left:", left - Pixels(parent.left), ";top:", top - Pixels(parent.top),
         ";width:", getExtent(left, rect.right, border.right), ";height:", getExtent(top, rect.bottom, border.bottom));
 }
 
 void addPlace(std::string& out, const TwipRect& rect, const TwipRect& parent) { addPlace(out, {rect, {}}, parent); }
+
+// Returns how thick the drawn lines are that end at the left and at the top of a frame.
+TwipSize findLinesBefore(const TwipRect& rect, std::span<const pages::Drawing> drawings)
+{
+    constexpr Twips closely = 10;
+    TwipSize lines;
+    for (const pages::Drawing& drawing : drawings) {
+        const pages::Box box = getBox(drawing);
+        const bool isBox = drawing.kind == pages::Drawing::Kind::box;
+        if (std::abs(box.rect.bottom - rect.top) < closely && box.rect.left < rect.right && box.rect.right > rect.left)
+            lines.height = box.getThickness(isBox ? box.border.bottom : box.border.top);
+        if (std::abs(box.rect.right - rect.left) < closely && box.rect.top < rect.bottom && box.rect.bottom > rect.top)
+            lines.width = box.getThickness(isBox ? box.border.right : box.border.left);
+    }
+    return lines;
+}
 
 void addBoxStyle(std::string& out, const pages::Box& box)
 {
@@ -438,10 +458,12 @@ private:
     const PageAddresses& m_addresses;
     TextWriter m_texts {result};
     bool m_isInSubreport = false;
+    std::span<const pages::Drawing> m_drawings; // of the content that is being written
 };
 
 void PageWriter::addContent(const pages::Content& content, const TwipRect& parent, const std::string& link)
 {
+    const std::span<const pages::Drawing> outer = std::exchange(m_drawings, content.drawings);
     for (const pages::Section& section : content.sections) {
         result += "<div";
         addClasses(result, "", section.cssClass);
@@ -455,6 +477,7 @@ void PageWriter::addContent(const pages::Content& content, const TwipRect& paren
     }
     for (const pages::Drawing& drawing : content.drawings)
         addBox(getBox(drawing), parent, "report-drawing", drawing.cssClass);
+    m_drawings = outer;
 }
 
 // A section of a group is one link. Links can't be nested, so objects with their own follow it.
@@ -505,7 +528,8 @@ void PageWriter::addBox(
     result += "<div";
     addClasses(result, className, authorsClasses);
     result += " style=\"";
-    addPlace(result, box, parent);
+    const bool coversLines = box.border.background != pages::noColour && box.hasLines();
+    addPlace(result, box, parent, coversLines ? findLinesBefore(box.rect, m_drawings) : TwipSize());
     addBoxStyle(result, box);
     result += "\"></div>\n";
 }

@@ -147,6 +147,11 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
 
     std::string definition = startRow(0, std::max(bounds.bottom - top, 1));
     std::string cells;
+    Twips highestLine = 0; // at the bottom of a cell
+    for (const Items& column : columns) {
+        const pages::Box box = getCellBox(column);
+        highestLine = std::max(highestLine, needsTable(column, bounds) ? 0 : box.getThickness(box.border.bottom));
+    }
     pages::Colour colourBefore = pages::noColour;
     auto addFormat = [&](const Items& column, Twips right) {
         const pages::Box box = getCellBox(column);
@@ -154,6 +159,9 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
         // Some word processors leave a white hairline between cells of one colour, unless a border covers it.
         if (std::exchange(colourBefore, colour) == colour && colour != pages::noColour)
             definition += "\\clbrdrl\\brdrs\\brdrw5" + word("brdrcf", m_tables.numberOf(colour));
+        // They leave a white strip below the others if one cell has a line there.
+        if (colour != pages::noColour && highestLine > 0)
+            definition += writeBorder({{}, {.colour = colour, .lineWidth = highestLine}}, "\\clbrdrb", vxLSSingleLine);
         definition += writeCellFormat(column) + word("cellx", right - m_area.left);
     };
     const Items empty {{.shading = haveOneColour ? leftmost.shading : pages::noColour}};

@@ -166,12 +166,17 @@ void addFramedRows(
     flow.addFramedRow(std::move(cells), band, colour, frames);
 }
 
+// Whether it is only the colour of a section in a subreport.
+bool isStrip(const Item& item) { return item.object == &emptyObject && !item.onBox; }
+
 // Moves an edge to where it crosses no text, unless that is far away.
 bool avoidTexts(Twips& edge, const Items& items, Twips TwipRect::*start, Twips TwipRect::*end)
 {
     constexpr Twips farthest = 400;
     Twips moved = edge;
-    auto isInWay = [&](const Item& item) { return item.object && isCrossed(item, moved, start, end, overlap); };
+    auto isInWay = [&](const Item& item) {
+        return item.object && !isStrip(item) && isCrossed(item, moved, start, end, overlap);
+    };
     if (const auto crossed = std::ranges::find_if(items, isInWay); crossed != items.end()) {
         const TwipRect place = getSeenPlace(*crossed);
         moved = moved - place.*start < place.*end - moved ? place.*start : place.*end;
@@ -396,11 +401,19 @@ static bool addFramedSections(
         const pages::Colour colour = section == sections.end() ? pages::noColour : (*section)->background;
         if (section == sections.end() && end == PageEnd::open) // The next page follows at once.
             flow.skipTo(band.top = band.bottom - overlap);
-        std::deque<Items> joined;
-        joinItemsInBoxes(inRows, band, colour, texts, joined);
         std::vector<pages::Box> here;
         std::ranges::copy_if(frames, std::back_inserter(here),
             [&](const pages::Box& frame) { return frame.rect.top <= band.bottom && frame.rect.bottom >= band.top; });
+        std::vector<pages::Box> boxes(inRows);
+        auto isShade = [&](const pages::Box& frame) {
+            return !frame.hasLines() && frame.rect.top <= band.top && frame.rect.bottom > band.top;
+        };
+        if (std::ranges::any_of(here, isShade)) { // Then the cells have the colours of the subreport.
+            std::erase_if(texts, isStrip);
+            std::erase_if(boxes, std::not_fn(&pages::Box::isVisible));
+        }
+        std::deque<Items> joined;
+        joinItemsInBoxes(boxes, band, colour, texts, joined);
         const auto lists =
             section == sections.end() ? uneven.end() : std::ranges::find(uneven, *section, &UnevenLists::section);
         if (lists != uneven.end())

@@ -101,6 +101,13 @@ void collectObjects(
     }
 }
 
+// Whether a section without objects is the end of the coloured row above it.
+static bool endsRow(const pages::Section& section, const std::vector<pages::Box>& shades)
+{
+    return section.objects.empty() && !shades.empty() && shades.back().border.background == section.background
+        && shades.back().rect.bottom == section.rect.top && shades.back().rect.width() == section.rect.width();
+}
+
 // Boxes are drawn, or the frames of subreports and of texts that only draw a box.
 static void collectFrames(const pages::Content& content, Frames& frames)
 {
@@ -117,7 +124,9 @@ static void collectFrames(const pages::Content& content, Frames& frames)
                 frames.boxes.push_back(getBox(object));
                 collectFrames(*object.subreport, frames);
                 for (const pages::Section& inner : object.subreport->sections) {
-                    if (inner.background != pages::noColour)
+                    if (endsRow(inner, frames.shades))
+                        frames.shades.back().rect.bottom = inner.rect.bottom;
+                    else if (inner.background != pages::noColour)
                         frames.shades.push_back({inner.rect, {.background = inner.background}});
                 }
             } else if (object.isVisible

@@ -221,6 +221,7 @@ struct Shown {
         pages::Extent text;
     };
     std::vector<Text> texts;
+    std::vector<TwipRect> pictures;
     std::vector<pages::Extent> coloured;
 };
 
@@ -231,6 +232,8 @@ void collectShown(
         for (const pages::Object& object : section.objects) {
             if (object.subreport)
                 collectShown(*object.subreport, &object, designs, shown);
+            if (object.picture)
+                shown.pictures.push_back(object.rect);
             if (!object.text.isEmpty() && !isTurned(object) && object.shift == 0)
                 shown.texts.push_back({&object, {object.rect.left, object.rect.right}, getTextExtent(object)});
             if (object.border.background != pages::noColour && object.shift == 0)
@@ -332,11 +335,11 @@ bool isBesideNarrowGap(const pages::Extent& extent, std::span<const pages::Exten
 constexpr Twips narrowestGap = 360; // that gets a column
 
 // Returns where the column of an object begins. That of a text does where the figures beside it end, since an
-// indentation keeps the gap between them.
+// indentation keeps the gap between them. Justified cells have none.
 Twips findStart(std::span<const QPFObjectRecord* const> objects, std::size_t number)
 {
     const QPFObjectRecord& object = *objects[number];
-    if (number == 0 || getAlignment(object) == QPFAlignment::right
+    if (number == 0 || getAlignment(object) == QPFAlignment::right || getAlignment(object) == QPFAlignment::justified
         || getAlignment(*objects[number - 1]) != QPFAlignment::right)
         return object.left;
     const Twips end = objects[number - 1]->left + objects[number - 1]->width;
@@ -365,15 +368,17 @@ bool touchesFrame(const Place& place, const Places& places, const Axis& columns)
     });
 }
 
-// Adds the edge at which a text is aligned, unless an indentation can make up for that of a column. The other edge may
-// lie a little further inwards, or outwards if nothing stands there.
+// Adds the edge at which a text is aligned, unless an indentation can make up for that of a column, which justified
+// cells don't have. The other edge may lie a little further inwards, or outwards if nothing stands there.
 void addEdgesOf(const Place& place, const Places& places, Axis& columns)
 {
     const bool isAtRight = place.alignment == QPFAlignment::right;
-    const bool endsAtRight = isAtRight || place.alignment == QPFAlignment::justified;
+    const bool isJustified = place.alignment == QPFAlignment::justified;
+    const bool endsAtRight = isAtRight || isJustified;
     const Twips inwards = (place.right - place.left) / 4;
     const Twips atLeft = getShift(columns, place.left);
-    if (atLeft > (isAtRight ? inwards : widestShift) || (!isAtRight && atLeft < -narrowestGap))
+    if (atLeft > (isAtRight ? inwards : widestShift)
+        || (!isAtRight && atLeft < -(isJustified ? widestShift : narrowestGap)))
         columns.addEdge(place.left, closeToEdge);
     const Twips atRight = getShift(columns, place.right);
     if (-atRight > (isAtRight ? widestShift : inwards)
@@ -393,21 +398,27 @@ bool fillsLines(const Shown::Text& shown)
     });
 }
 
-// Whether no column begins in the gap between the text and one beside it, so that their lines would read as one. The
-// edge of a frame may keep them apart.
-bool losesGap(const Shown::Text& shown, std::span<const Shown::Text> texts, const Places& places, const Axis& columns)
+// Whether no column begins in the gap between the text and another one, so that their lines would read as one, or a
+// picture, which would hide their ends. The edge of a frame may keep two texts apart.
+bool losesGap(const Shown::Text& text, const Shown& shown, const Places& places, const Axis& columns)
 {
-    const std::size_t edge = columns.findNearestEdge(shown.frame.right);
+    const std::size_t edge = columns.findNearestEdge(text.frame.right);
     const Twips end = columns.getStart(edge) + closeToEdge;
-    auto isBetween = [&](Twips x) { return x >= shown.frame.right && x <= end; };
-    return end - shown.frame.right > 2 * closeToEdge && fillsLines(shown)
-        && std::ranges::none_of(
-            places.frames, [&](const pages::Extent& frame) { return isBetween(frame.left) || isBetween(frame.right); })
-        && std::ranges::any_of(texts, [&](const Shown::Text& other) {
-               const TwipRect& rect = other.object->rect;
-               return columns.findNearestEdge(rect.left) == edge && rect.top < shown.object->rect.bottom
-                   && rect.bottom > shown.object->rect.top && other.text.left - rect.left <= closeToEdge;
-           });
+    if (end - text.frame.right <= 2 * closeToEdge || !fillsLines(text))
+        return false;
+    auto isBetween = [&](Twips x) { return x >= text.frame.right && x <= end; };
+    auto isBeside = [&](const TwipRect& rect) {
+        return rect.top < text.object->rect.bottom && rect.bottom > text.object->rect.top;
+    };
+    return std::ranges::any_of(shown.pictures, [&](const TwipRect& rect) {
+        return isBeside(rect) && isBetween(rect.left);
+    }) || (std::ranges::none_of(places.frames, [&](const pages::Extent& frame) {
+        return isBetween(frame.left) || isBetween(frame.right);
+    }) && std::ranges::any_of(shown.texts, [&](const Shown::Text& other) {
+        const TwipRect& rect = other.object->rect;
+        return columns.findNearestEdge(rect.left) == edge && isBeside(rect)
+            && other.text.left - rect.left <= closeToEdge;
+    }));
 }
 
 // Adds an edge of a frame if the text reaches beyond the nearest one of the columns, which it would widen.
@@ -493,7 +504,7 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
             addEdgesOf(places.objects[i], places, columns);
         for (const Shown::Text& text : shown.texts) {
             makeRoomFor(text, columns);
-            if (losesGap(text, shown.texts, places, columns))
+            if (losesGap(text, shown, places, columns))
                 columns.addEdge(text.frame.right, closeToEdge);
         }
     }

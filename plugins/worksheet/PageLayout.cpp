@@ -99,6 +99,7 @@ private:
     std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<Picture> m_pictures;
     std::vector<TwipRect> m_leftOut; // the repeated headings in subreports
+    std::set<std::size_t> m_framedColumns; // whose last texts belong to a framed heading, maybe of the page before
     std::vector<std::vector<bool>> m_isTaken;
     std::vector<RowUse> m_rowUses;
     std::vector<NeededHeight> m_neededHeights;
@@ -316,17 +317,22 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
 }
 
 // A text whose row is that of its section would stand higher than one on its line that begins a little lower and has a
-// row of its own. So it begins with that.
+// row of its own. So it begins with that. Otherwise its cell reaches as far below it as above, unless that of another
+// text goes on there.
 void PageCells::separateFromSection(const pages::Section& section, std::span<Item> items)
 {
     Twips nextTop = section.rect.bottom;
+    Twips lowest = section.rect.top;
     for (const Item& item : items) {
+        lowest = std::max(lowest, item.rect.bottom);
         if (item.rect.top > section.rect.top)
             nextTop = std::min(nextTop, item.rect.top);
     }
     for (Item& item : items) {
         if (item.lead > visibly && item.object->rect.top + visibly >= nextTop)
             item.rect.top += std::exchange(item.lead, 0);
+        if (item.rect.bottom + item.lead >= lowest)
+            item.rect.bottom = std::max(item.rect.bottom, std::min(item.rect.bottom + item.lead, section.rect.bottom));
     }
 }
 
@@ -696,8 +702,9 @@ void PageCells::fill(const Item& item)
             cell.style.overflow = xls::Style::Overflow::shrinks;
     }
 
-    // In a low row, a text that begins below the top stands about in the middle.
-    constexpr Twips lowRow = 2 * usualRowHeight, slightly = 30;
+    // In a row that is low or hardly higher than it, a text that begins below the top stands about in the middle.
+    constexpr Twips slightly = 30;
+    const Twips lowRow = std::max(2 * usualRowHeight, getHeight(item.object->text) + 4 * item.lead);
     if (item.lead > slightly && range.firstRow == range.lastRow && m_rows.getSize(range.firstRow) <= lowRow
         && !isTurned(*item.object))
         cell.style.vertical = xls::Style::Vertical::middle;
@@ -711,11 +718,19 @@ void PageCells::fill(const Item& item)
 
     const Twips left = m_columns.getStart(range.firstColumn);
     Twips width = m_columns.getStart(range.lastColumn + 1) - left;
-    // The gap may lie between this text and figures, which it must not touch.
-    const bool isBehindGap =
-        cell.style.alignment == xls::Style::Alignment::left && item.rect.left - left >= closeToEdge;
-    const Twips least = isBehindGap ? xls::Style::indentationStep : 0;
-    m_cells.indent(cell, *item.object, left - item.columnShift, width, least);
+    // The gap may lie between this text and figures, which it must not touch. Where a line keeps them apart, the texts
+    // below a framed heading begin as it does.
+    const bool isAtLeft = cell.style.alignment == xls::Style::Alignment::left;
+    const bool isBehindLine = cell.style.left != xls::Edge()
+        || (range.firstColumn > 0
+            && block.rows[range.firstRow].cells[range.firstColumn - 1].style.right != xls::Edge());
+    const bool followsFrame = isBehindLine && m_framedColumns.contains(range.firstColumn);
+    const bool isBehindGap = isAtLeft && !followsFrame && item.rect.left - left >= closeToEdge;
+    m_cells.indent(cell, *item.object, left - item.columnShift, width, isBehindGap ? xls::Style::indentationStep : 0);
+    if (isAtLeft && cell.style.indentation == 0 && (followsFrame || getBox(*item.object).hasLines()))
+        m_framedColumns.insert(range.firstColumn);
+    else if (isAtLeft)
+        m_framedColumns.erase(range.firstColumn);
     shrinkIfHemmedIn(cell.style, m_isTaken[range.firstRow], range.firstColumn, range.lastColumn);
     if (cell.style.overflow != xls::Style::Overflow::spills)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));

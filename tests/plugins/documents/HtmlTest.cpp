@@ -228,6 +228,33 @@ TEST_F(Html, uprightLinesGoOnFromRowToRow)
     EXPECT_GE(count, 6U);
 }
 
+TEST_F(Html, aColouredCellCoversNoThinnerLineAboveIt)
+{
+    section(u"RF").put(u"Suppress", false);
+    for (Twips top = 0; top < 6000; top += 703) { // so that the edges fall on other parts of a pixel
+        section(u"RF")(u"AddBoxObject", 1500, top, 4500, top + 300).put(u"LineThickness", 15);
+        const Late cell = addText(u"RF", u"total", {1500, top + 300, 4500, top + 560});
+        cell.put(u"BackColor", 0xF0E0D0);
+        cell.put(u"BottomLineStyle", +vxLSSingleLine);
+    }
+    std::istringstream html(exportNamed("cells.html"));
+    std::vector<int> lineEnds, cellStarts;
+    int sectionTop = 0;
+    std::smatch found;
+    for (std::string line; std::getline(html, line);) {
+        if (std::regex_search(line, found, std::regex("^<div style=[^>]*top:([0-9]+)px")))
+            sectionTop = std::stoi(found[1]);
+        else if (std::regex_search(line, found, std::regex("report-border. style=.left:100px;top:([0-9]+)px")))
+            cellStarts.push_back(sectionTop + std::stoi(found[1]));
+        else if (std::regex_search(line, found,
+                     std::regex("report-drawing. style=.left:[0-9]+px;top:([0-9]+)px;width:2[0-9]+px;height:(2[0-9]+)px")))
+            lineEnds.push_back(std::stoi(found[1]) + std::stoi(found[2]));
+    }
+    EXPECT_EQ(cellStarts.size(), 9U);
+    EXPECT_TRUE(std::ranges::equal(lineEnds, cellStarts, std::less_equal()))
+        << testing::PrintToString(lineEnds) << testing::PrintToString(cellStarts);
+}
+
 TEST_F(Html, isPrintedOnThePaperOfTheReport)
 {
     report.put(u"PaperSize", std::int32_t {vxPaperLegal});

@@ -569,6 +569,19 @@ TEST_F(Rtf, theColourOfABoxBeginsLeftOfATextThatStandsAlone)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[^\n]*li0.fi240[^\n]*below"));
 }
 
+// Some word processors leave a strip as high as the line white below the other cells.
+TEST_F(Rtf, theColourOfABoxGoesOnBesideTheLineBelowAFrame)
+{
+    section(u"RF").put(u"Suppress", false);
+    const Late box = section(u"RF")(u"AddBoxObject", 0, 0, 11520, 1200);
+    box.put(u"FillColor", 0xF0E0D0);
+    box.put(u"LineStyle", +vxLSNoLine);
+    putFrame(addText(u"RF", u"framed", {240, 160, 3000, 900}));
+    addText(u"RF", u"beside it", {4000, 160, 9600, 400});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("brdrb.brdrs.brdrw20.brdrcf([0-9]+).clcbpat[0-9]+.cellx[0-9]+(.clbrdr[^\n]*)?\n[^\n]*\n[^\n]*framed"));
+}
+
 TEST_F(Rtf, aTextStandsDirectlyUnderTheOneAboveItWhateverIsBesideThem)
 {
     addText(u"GF2", u"Steps\nof\nthe recipe", {3000, 0, 6000, 640});
@@ -737,6 +750,31 @@ TEST_F(Rtf, framedRowsKeepTheirHeightBesideAListWithOthers)
 
     section(u"PH")(u"AddBoxObject", 0, 0, 9000, 200, section(u"PF"));
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(row + row + row));
+}
+
+// Its colour may go on in a thin section, where the lines end.
+TEST_F(Rtf, aColouredRowInASubreportKeepsTheLinesBetweenItsColumns)
+{
+    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Parcels", 0, 0);
+    putFrame(frame, vxLSNoLine);
+    frame.put(u"Width", 3000);
+    const Late subreport = frame(u"OpenSubreport");
+    for (const char16_t* code : {u"RH", u"RF"}) {
+        const Late row = subreport(u"Sections")[code];
+        const Late end = subreport(u"Areas")[code](u"Sections")(u"Add");
+        row.put(u"Height", 330);
+        end.put(u"Height", 80);
+        row(u"AddTextObject", code, 100, 50).put(u"Width", 1000);
+        row(u"AddTextObject", u"by train", 1600, 50).put(u"Width", 1000);
+        row(u"AddBoxObject", 0, 0, 3000, 80, end);
+        row(u"AddLineObject", 1500, 0, 1500, 80, end);
+        for (const Late& part : {row, end})
+            part.put(u"BackColor", 0xF0E0D0);
+    }
+    const std::string cell = "[^\n]*clbrdrl.brdrs[^\n]*clcbpat[0-9]+.cellx";
+    const std::string row = "trrh4[15]0" + cell + "1500" + cell + "3000[^\n]*\n[^\n]*";
+    EXPECT_THAT(
+        exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(ContainsRegex(row + "RH"), ContainsRegex(row + "RF")));
 }
 
 // A paragraph with a border would cut the table in two.

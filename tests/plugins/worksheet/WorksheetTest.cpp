@@ -378,6 +378,51 @@ TEST_F(Worksheet, aTextBehindFiguresIsIndented)
     }
 }
 
+// Programs don't indent a justified text.
+TEST_F(Worksheet, aJustifiedTextHasAColumnOfItsOwn)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    day.put(u"Suppress", true);
+    place(u"D", u"{items.kind}", 3040).put(u"HorAlignment", +vxJustified); // behind figures
+    const Late note = placeText(u"RF", u"Note", 1700);
+    note.put(u"HorAlignment", +vxJustified);
+    EXPECT_EQ(read(vxEFTExcel97, "[start(find(value)[1]) for value in ('a', 'Note')]"), "[304, 170]");
+}
+
+TEST_F(Worksheet, textsBehindALineBeginWhereTheirFramedHeadingDoes)
+{
+    day.put(u"Suppress", true);
+    place(u"D", u"{items.kind}", 2980);
+    section(u"D")(u"AddLineObject", 2880, 0, 2880, 240);
+    const Late heading = placeText(u"PH", u"Kind", 2880);
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        heading.put(side, +vxLSSingleLine);
+    const std::string indentations = "[style(value).alignment.indent_level for value in ('Kind', 'a')]";
+    EXPECT_EQ(read(vxEFTExcel97, indentations), "[0, 0]");
+    // Without a frame, it stands as far behind the figures as they do.
+    section(u"PH")(u"DeleteObject", heading);
+    placeText(u"PH", u"Kind", 2980);
+    EXPECT_EQ(read(vxEFTExcel97, indentations), "[1, 1]");
+}
+
+TEST_F(Worksheet, aTotalStandsInTheMiddleOfItsBar)
+{
+    section(u"RF").put(u"Height", 520);
+    const Late bar = section(u"RF")(u"AddBoxObject", 0, 0, 4320, 480);
+    bar.put(u"FillColor", 0x604020);
+    const Late total = placeText(u"RF", u"Total");
+    total.put(u"Top", 80);
+    total.put(u"Height", 270);
+    const std::string place = "height('Total'), style('Total').alignment.vert_align";
+    EXPECT_EQ(read(vxEFTExcel97, place), "(520, 1)");
+    // Beside a longer text, it stays level with the first line.
+    section(u"RF")(u"DeleteObject", bar);
+    const Late note = placeText(u"RF", u"paid in\nMay", 1440);
+    note.put(u"Top", 80);
+    note.put(u"Height", 440);
+    EXPECT_EQ(read(vxEFTExcel97, place), "(350, 1)");
+}
+
 TEST_F(Worksheet, anEmptyTextWithABorderIsABox)
 {
     section(u"RH").put(u"Height", 1000);
@@ -534,6 +579,20 @@ TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
     EXPECT_EQ(
         read(vxEFTExcel97, "(start(sheet.ncols) - start(sheet.ncols - 1)) * (1 - end_of_picture()[1] / 1024) > 2"),
         "True"); // half of the line, in 10 twips, and some more
+}
+
+// Its cell would end with the frame, behind the photo's left edge.
+TEST_F(Worksheet, aPhotoHidesNoEndOfTheTextBesideIt)
+{
+    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
+    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"PH")(u"AddBoxObject", 5000, 0, 8300, 300);
+    const Late note = placeText(u"RF", u"A lighthouse keeper and his daughter sound the old horn once more.", 5000);
+    note.put(u"Width", 3000);
+    note.put(u"Height", 700);
+    section(u"RF")(u"AddPictureObject", text(folder / "photo.png"), 8200, 0).put(u"Height", 700);
+    EXPECT_EQ(read(vxEFTExcel97, "width(cells()[-1].value) < 3100"), "True");
 }
 
 // The cells below it are hidden, but keep their values.
