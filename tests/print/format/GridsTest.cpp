@@ -106,6 +106,7 @@ TEST_F(GridPages, namesAreWhole)
         {false, "United Kingdom", "Überseegebiete"},
         {false, "Rossi und Söhne |Maschinenbau", "Insurance |and Banking"},
         {false, "Donaudampfschifffahrtsgesell|schaft", "Nord"},
+        {false, "Süd", "Insurance and"}, // which lacks little
         {false, "서울특별시", "東京都千代田"},
         {false, "ราคา", "株式会社日本橋三|越本店"},
         {true, "Rossi und |Söhne |Maschinen|bau", "Überseegebie|te"},

@@ -50,6 +50,19 @@ public:
         return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
     }
 
+    // Returns the width that the heading lacks to show its name in one line, or 0 for one of several lines.
+    Twips getMissingForOneLine(const PFGridPiece& piece, const PFGridHeading& heading)
+    {
+        const Twips width = piece.getObjectRect(heading).width();
+        if (!layOut(heading, width))
+            return 0;
+        m_layout.reformat(widestLine, RDTextWrap::words);
+        if (m_layout.getLineCount() > 1)
+            return 0;
+        const Twips needed = m_layout.layoutBounds({}, {.horizontal = true}).width();
+        return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
+    }
+
     // Returns the height that the lines of the name lack, which can be negative. A name of one usual line has none.
     std::optional<Twips> getMissingHeight(const PFGridPiece& piece, const PFGridHeading& heading)
     {
@@ -234,6 +247,8 @@ KTCode PFGridSizes::measure(const PFGridInfo& info, DSDataContext& context, RDGr
             m_hasLongNames = hadLongNames;
         }
     }
+    if (m_hasLongNames && info.object.fitsNames && isA<RDCrossTabObject>(info.object))
+        useRoomForNames(info, rows, pageWidth);
     if (m_hasLongNames)
         findTallNames(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown, {m_rowLabelGrowth, {}}));
     if (isA<RDCrossTabObject>(info.object) && showsTexts)
@@ -359,6 +374,24 @@ void PFGridSizes::fitNames(const PFGridInfo& info, std::span<const PFGridSlot> r
     });
     if (m_hasLongNames && info.object.fitsNames)
         fitWidths(whole);
+}
+
+// A name that lacks little keeps its last word beside the others if the page has room for that.
+void PFGridSizes::useRoomForNames(const PFGridInfo& info, std::span<const PFGridSlot> rows, RDGridLength pageWidth)
+{
+    constexpr Twips little = 4; // in parts of the column's width
+    const PFGridPiece whole(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown);
+    NameMeter meter(*this);
+    std::vector<PFGridSlot> columns = m_columns;
+    for (const PFGridHeading& heading : whole.getHeadings(RDGridAxis::columns)) {
+        const Twips missing = coversStrips(heading) ? 0 : meter.getMissingForOneLine(whole, heading);
+        Twips& length = columns[heading.firstStrip].length;
+        if (missing <= length / little)
+            length = std::max(length, m_columns[heading.firstStrip].length + missing);
+    }
+    std::swap(m_columns, columns);
+    if (getWidth(info) > pageWidth)
+        m_columns = std::move(columns);
 }
 
 // The formulas run again for the pages, so what they do to variables now is undone.

@@ -48,6 +48,7 @@ private:
     template <typename Handle>
     void visitValues(const PFGridInfo&, Handle) const;
     void fitNames(const PFGridInfo&, std::span<const PFGridSlot> rows);
+    void useRoomForNames(const PFGridInfo&, std::span<const PFGridSlot> rows, RDGridLength pageWidth);
     RDGridLength getWidth(const PFGridInfo&) const;
     KTCode evaluateLooks(const PFGridPiece& whole, DSDataContext&);
     void fitWidths(const PFGridPiece& whole);
