@@ -53,11 +53,13 @@ void RDPromptingVarLinkItem::followTypes(const KTObject& changed)
     if (m_parameter->isTypedByLink) {
         if (m_mainReportField.get() == &changed && !keepsTypeForFormulas(*m_parameter, *m_mainReportField))
             code = m_parameter->setTypeByLink(*m_mainReportField);
-    } else if (m_parameter->isMadeForLink() && m_subreportField && m_parameter.get() != &changed) {
+    } else if (m_parameter->isMadeForLink() && m_subreportField && m_parameter.get() != &changed
+        && !isA<RDPromptingVarFieldDefinition>(*m_mainReportField)) { // whose type comes with each value
         const RDValueType type = getTypeOfParameter(*m_mainReportField, *m_subreportField);
         const RDValueType other = m_subreportField->getValueType();
         const bool areComparable = convertValue(type, nullptr, other) || convertValue(other, nullptr, type);
-        if (m_parameter->getValueType() != other && areComparable) // or the other one may change later
+        const bool wouldLoseDays = type == RDValueType::dateTime && other == RDValueType::date;
+        if (areComparable && !wouldLoseDays) // or the other one may change later
             code = m_parameter->setValueType(type);
     }
     if (code.failed())
