@@ -66,6 +66,20 @@ bool isBoxAround(const pages::Object& frame, const pages::Section& section)
            });
 }
 
+// Whether something lies beside or below the words of a framed text. A cell has only one thing in it, so the frame is a
+// box around both.
+bool holdsOthersBesideText(const pages::Object& frame, const pages::Section& section)
+{
+    if (frame.text.isEmpty() || isTurned(frame) || !getBox(frame).isVisible())
+        return false;
+    const pages::Extent text = getTextExtent(frame);
+    const Twips end = frame.contentRect.top + getHeight(frame.text) - overlapOfNeighbours / 2;
+    return std::ranges::any_of(section.objects, [&](const pages::Object& other) {
+        return &other != &frame && other.isVisible && other.rect.unionWith(frame.rect) == frame.rect
+            && (other.rect.left >= text.right || other.rect.right <= text.left || other.rect.top >= end);
+    });
+}
+
 } // namespace
 
 const pages::Object emptyObject {};
@@ -92,7 +106,7 @@ void collectObjects(
             }
         } else if (object.isVisible && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))
             && !isBoxAround(object, section)) {
-            const pages::Box box = getBox(object);
+            const pages::Box box = holdsOthersBesideText(object, section) ? pages::Box() : getBox(object);
             const pages::Colour shading = findShading(content, object, ofSection);
             const bool isShaded = coloured && shading == ofSection;
             items.push_back(
@@ -130,7 +144,8 @@ static void collectFrames(const pages::Content& content, Frames& frames)
                         frames.shades.push_back({inner.rect, {.background = inner.background}});
                 }
             } else if (object.isVisible
-                && ((isEmptyFrame(object) && holdsOthers(object, section)) || isBoxAround(object, section))) {
+                && ((isEmptyFrame(object) && holdsOthers(object, section)) || isBoxAround(object, section)
+                    || holdsOthersBesideText(object, section))) {
                 pages::Box box = getBox(object);
                 const Twips beside = box.hasLines() ? overlapOfNeighbours / 2 : 0;
                 const TwipRect& area = section.rect;

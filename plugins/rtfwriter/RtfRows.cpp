@@ -252,7 +252,8 @@ void joinLinesWithFrames(Items& items)
     }
 }
 
-// A stamp may lie on the line to sign on. Then the line goes on below it, and so does the text under the line.
+// A stamp may lie on the line to sign on. Then the line goes on below it with those on its level, and so do the texts
+// under them.
 void moveLinesBelowStamps(Items& items)
 {
     constexpr std::ptrdiff_t mostStamps = 100, mostTexts = 1000; // of a page; a damaged report may pile up many more
@@ -262,12 +263,18 @@ void moveLinesBelowStamps(Items& items)
             const bool reachesOut = line.rect.left < stamp.rect.left || line.rect.right > stamp.rect.right;
             if (!reachesOut || line.rect.top <= stamp.rect.top || !crosses(line, stamp))
                 continue;
-            const TwipRect covered {line.rect.left, line.rect.top, line.rect.right, stamp.rect.bottom};
-            for (Item& text : items | std::views::take(mostTexts)) {
-                if (isPlainText(text) && text.rect.top >= covered.top && !text.rect.intersectionWith(covered).isEmpty())
-                    text.rect = text.rect.offsetBy(0, covered.height());
+            const Twips top = line.rect.top, height = stamp.rect.bottom - top;
+            for (Item& level : items | std::views::take(mostTexts)) {
+                if (!level.isLine() || std::abs(level.rect.top - top) > overlapOfNeighbours)
+                    continue;
+                const TwipRect covered {level.rect.left, level.rect.top, level.rect.right, stamp.rect.bottom};
+                for (Item& text : items | std::views::take(mostTexts)) {
+                    if (isPlainText(text) && text.rect.top >= covered.top
+                        && !text.rect.intersectionWith(covered).isEmpty())
+                        text.rect = text.rect.offsetBy(0, height);
+                }
+                level.rect = level.rect.offsetBy(0, height);
             }
-            line.rect = line.rect.offsetBy(0, covered.height());
         }
     }
 }

@@ -579,7 +579,17 @@ TEST_F(Rtf, theColourOfABoxGoesOnBesideTheLineBelowAFrame)
     putFrame(addText(u"RF", u"framed", {240, 160, 3000, 900}));
     addText(u"RF", u"beside it", {4000, 160, 9600, 400});
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        ContainsRegex("brdrb.brdrs.brdrw20.brdrcf([0-9]+).clcbpat[0-9]+.cellx[0-9]+(.clbrdr[^\n]*)?\n[^\n]*\n[^\n]*framed"));
+        ContainsRegex(
+            "brdrb.brdrs.brdrw20.brdrcf([0-9]+).clcbpat[0-9]+.cellx[0-9]+(.clbrdr[^\n]*)?\n[^\n]*\n[^\n]*framed"));
+}
+
+TEST_F(Rtf, aFrameIsDrawnAroundItsTextAndWhatLiesBesideThat)
+{
+    section(u"RF").put(u"Suppress", false);
+    putFrame(addText(u"RF", u"Smoked trout", {0, 40, 5000, 680}));
+    addText(u"RF", u"No. 1", {4000, 300, 4900, 560});
+    EXPECT_THAT(
+        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrb[^\n]*\n([^\n]*\n)?[^\n]*Smoked trout"));
 }
 
 TEST_F(Rtf, aTextStandsDirectlyUnderTheOneAboveItWhateverIsBesideThem)
@@ -1090,6 +1100,9 @@ TEST_F(Rtf, aLineToSignOnGoesOnBelowAStamp)
     addText(u"GF2", u"Signature", {0, 560, 4000, 800});
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex("pict[^}]*}.par\n[^\n]*brdrt.brdrs[^\n]*\n[^\n]*Signature"));
+    section(u"GF2")(u"AddLineObject", 5000, 500, 9000, 500);
+    addText(u"GF2", u"Customer", {5000, 560, 9000, 800});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("Signature[^\n]*Customer")); // still level
 }
 
 // A white title would be lost below its banner, and a stamp may lie on a part of a text. Without page breaks, nobody
