@@ -829,10 +829,14 @@ void PageCells::addPicture(const Picture& shown)
 }
 
 // These lie where a section was left out, or in the empty part of the page. What stands at the bottom of the page keeps
-// some distance from the section above it, through which a box around both goes on.
+// some distance from the section above it, through which a box around both goes on. The page footer follows directly,
+// unless its line would hide the last one above it.
 void PageCells::dropUnusedRows(Sections sections)
 {
     constexpr Twips distance = 2 * usualRowHeight;
+    auto hasLine = [](const xls::Row& row, xls::Edge xls::Style::*side) {
+        return std::ranges::any_of(row.cells, [=](const xls::Cell& cell) { return cell.style.*side != xls::Edge(); });
+    };
     std::size_t count = 0; // of the rows that are kept
     auto keep = [&](std::size_t row) { std::swap(block.rows[count++], block.rows[row]); };
     Twips gap = 0; // on the page, above this row
@@ -848,10 +852,14 @@ void PageCells::dropUnusedRows(Sections sections)
             return picture.top.index <= row && row <= picture.bottom.index;
         });
         const bool isUsed = (section != sections.end() && !isLeftOut) || std::ranges::count(m_isTaken[row], true) > 0;
-        if (isUsed && count > 0 && gap >= distance && section != sections.end()
-            && (*section)->kind != pages::Section::Kind::pageFooter) {
-            keep(row - 1);
-            block.rows[count - 1].height = distance;
+        if (isUsed && count > 0 && gap > 0 && section != sections.end()) {
+            const bool isFooter = (*section)->kind == pages::Section::Kind::pageFooter;
+            if (isFooter
+                    ? hasLine(block.rows[count - 1], &xls::Style::bottom) && hasLine(block.rows[row], &xls::Style::top)
+                    : gap >= distance) {
+                keep(row - 1);
+                block.rows[count - 1].height = isFooter ? usualRowHeight : distance;
+            }
         }
         gap = isUsed || std::ranges::any_of(m_page->sections, covers) ? 0 : gap + block.rows[row].height;
         m_newNumbers.push_back(count);

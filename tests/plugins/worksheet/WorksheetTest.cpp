@@ -983,6 +983,19 @@ TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
         read(vxEFTExcel97, "{book.xf_list[cell.xf_index].border.left_line_style for cell in sheet.col(0)}"), "{1}");
 }
 
+// Two lines on one edge of the cells would be one.
+TEST_F(Worksheet, aLineToSignOnStaysAboveThatOfThePageFooter)
+{
+    options.put(u"ExcelExportPageAreaPair", +vxExportPageAreaPairForEachPage);
+    section(u"RF").put(u"Height", 920);
+    section(u"RF")(u"AddLineObject", 0, 880, 3000, 880);
+    section(u"PF")(u"AddLineObject", 0, 20, 6000, 20);
+    placeText(u"PF", u"Footer").put(u"Top", 80);
+    const std::string lined = "[r for r in range(sheet.nrows) if any(getattr(book.xf_list[sheet.cell_xf_index(r, c)]"
+                              ".border, side) for c in range(sheet.ncols))]";
+    EXPECT_EQ(read(vxEFTExcel97, "[" + lined + " for side in ('bottom_line_style', 'top_line_style')]"), "[[3], [5]]");
+}
+
 TEST_F(Worksheet, aBoxIsClosedAtTheEndOfEachPage)
 {
     placeText(u"PF", u"Foot");
