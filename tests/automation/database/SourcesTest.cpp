@@ -1365,18 +1365,21 @@ TEST_F(Sources, aDayThatTheHostGivesSelectsAllItsTimes)
     data.run("create table jobs (name varchar(5), at timestamp)");
     data.run("insert into jobs values ('j1', '2024-01-05 08:00:00'), ('j2', '2024-01-05 14:00:00'),"
              "('j3', '2024-01-06 00:00:00')");
-    report = application(u"NewReport");
-    report(u"ParameterFields")(u"Add", u"day", +vxDateField);
-    const Late object = details()(u"AddSubreportObject", u"Jobs", 0, 0);
-    const Late sub = object(u"OpenSubreport");
-    sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"jobs");
-    sub(u"Sections")[u"D"](u"AddFieldObject", u"{jobs.name}", 0, 0);
-    object(u"Links")(u"Add", u"{?day}", u"{jobs.at}");
-    constexpr VariantDate fifth {45296};
-    for (const VXFieldValueType type : {vxDateField, vxDateTimeField, vxDateField}) {
-        report(u"ParameterFields")[1](u"SetCurrentValue", fifth, +type);
-        report(u"DiscardSavedData");
-        EXPECT_EQ(print(), "j1 j2") << type;
+    for (const char16_t* linked : {u"{?day}", u"{@Day}"}) {
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"day", +vxDateField);
+        report(u"FormulaFields")(u"Add", u"Day", u"{?day}");
+        const Late object = details()(u"AddSubreportObject", u"Jobs", 0, 0);
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"jobs");
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{jobs.name}", 0, 0);
+        object(u"Links")(u"Add", linked, u"{jobs.at}");
+        constexpr VariantDate fifth {45296};
+        for (const VXFieldValueType type : {vxDateField, vxDateTimeField, vxDateField}) {
+            report(u"ParameterFields")[1](u"SetCurrentValue", fifth, +type);
+            report(u"DiscardSavedData");
+            EXPECT_EQ(print(), "j1 j2") << type;
+        }
     }
 }
 

@@ -46,6 +46,13 @@ RDValueType getTypeOfParameter(const RDFieldDefinition& mainField, const RDField
     return type;
 }
 
+// A parameter takes the type of each value that the host gives, and so does a formula with it.
+static bool hasTypeOfValue(RDFieldDefinition& field)
+{
+    const auto parameters = field.getFieldManager()->getFields<RDPromptingVarFieldDefinition>();
+    return field.dependsOnAny(std::vector<RDFieldDefinition*>(parameters.begin(), parameters.end()));
+}
+
 // The parameter follows the columns, so that it loses nothing of their values.
 void RDPromptingVarLinkItem::followTypes(const KTObject& changed)
 {
@@ -54,7 +61,7 @@ void RDPromptingVarLinkItem::followTypes(const KTObject& changed)
         if (m_mainReportField.get() == &changed && !keepsTypeForFormulas(*m_parameter, *m_mainReportField))
             code = m_parameter->setTypeByLink(*m_mainReportField);
     } else if (m_parameter->isMadeForLink() && m_subreportField && m_parameter.get() != &changed
-        && !isA<RDPromptingVarFieldDefinition>(*m_mainReportField)) { // whose type comes with each value
+        && !hasTypeOfValue(*m_mainReportField)) {
         const RDValueType type = getTypeOfParameter(*m_mainReportField, *m_subreportField);
         const RDValueType other = m_subreportField->getValueType();
         const bool areComparable = convertValue(type, nullptr, other) || convertValue(other, nullptr, type);
