@@ -70,6 +70,18 @@ protected:
                       " where id <> connection_id() and user = 'tester') do kill own.id; end for; end"});
     }
     // Returns the words of the exported pages.
+    // Adds a command to the report, and one with the parameter {?p} to a subreport that is linked by a column.
+    Late linkCommands(const char16_t* main, const char16_t* inner, const char16_t* column) const
+    {
+        const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
+        database()(u"AddADOCommand", place.view(), main);
+        const Late object = details()(u"AddSubreportObject", u"Moved", 0, 0);
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"AddADOCommand", place.view(), inner);
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
+        object(u"Links")(u"Add", column, u"{?p}");
+        return sub;
+    }
     std::string print() const
     {
         const std::string file = folder / "report.pdf";
@@ -1295,7 +1307,6 @@ TEST_F(Sources, theParameterOfACommandBecomesWhatItIsLinkedTo)
 
 TEST_F(Sources, aStatementTakesTheValuesOfAColumnThatChanged)
 {
-    const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
     const char* const values = "insert into moved values (1, '2026-01-05'), (2, '2026-02-06')";
     const char* const codes = "insert into moved values (1, '0700'), (2, '0800')";
     for (const auto& [type, inserted, change] :
@@ -1306,12 +1317,8 @@ TEST_F(Sources, aStatementTakesTheValuesOfAColumnThatChanged)
             {"drop table if exists moved", (std::string("create table moved (id int, at ") + type + ")").c_str(),
                 inserted});
         report = application(u"NewReport");
-        database()(u"AddADOCommand", place.view(), u"select id, at from moved order by id");
-        const Late object = details()(u"AddSubreportObject", u"Moved", 0, 0);
-        const Late sub = object(u"OpenSubreport");
-        sub(u"Database")(u"AddADOCommand", place.view(), u"select concat(id, 0) x from moved where at = {?p}");
-        sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
-        object(u"Links")(u"Add", u"{ado.at}", u"{?p}");
+        linkCommands(
+            u"select id, at from moved order by id", u"select concat(id, 0) x from moved where at = {?p}", u"{ado.at}");
         EXPECT_EQ(print(), "10 20");
         runOn(getServerShop(), {(std::string("alter table moved ") + change).c_str()});
         report(u"DiscardSavedData");
@@ -1385,7 +1392,6 @@ TEST_F(Sources, aDayThatTheHostGivesSelectsAllItsTimes)
 
 TEST_F(Sources, aFormulaGoesOnWithABooleanThatBecameANumber)
 {
-    const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
     for (const auto& [type, formula, change] :
         {std::tuple {"boolean", u"if {?p} then 'late' else 'paid'", "alter late type smallint using late::int"},
             {"int", u"if {?p} = 1 then 'late' else 'paid'", "alter late type boolean using late = 1"}}) {
@@ -1394,14 +1400,10 @@ TEST_F(Sources, aFormulaGoesOnWithABooleanThatBecameANumber)
             {"drop table if exists moved", (std::string("create table moved (id int, late ") + type + ")").c_str(),
                 "insert into moved values (1, '1'), (2, '0')"});
         report = application(u"NewReport");
-        database()(u"AddADOCommand", place.view(), u"select id, late from moved order by id");
-        const Late object = details()(u"AddSubreportObject", u"Moved", 0, 0);
-        const Late sub = object(u"OpenSubreport");
-        sub(u"Database")(u"AddADOCommand", place.view(), u"select concat(id, 0) x from moved where late = {?p}");
+        const Late sub = linkCommands(u"select id, late from moved order by id",
+            u"select concat(id, 0) x from moved where late = {?p}", u"{ado.late}");
         sub(u"FormulaFields")(u"Add", u"Late", formula);
-        sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
         sub(u"Sections")[u"D"](u"AddFieldObject", u"{@Late}", 3000, 0);
-        object(u"Links")(u"Add", u"{ado.late}", u"{?p}");
         EXPECT_EQ(print(), "10 late 20 paid");
         runOn(getServerShop(), {(std::string("alter table moved ") + change).c_str()});
         report(u"DiscardSavedData");
