@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <hb-ot.h>
+#include <unicode/uchar.h>
 #include <unicode/uscript.h>
 
 namespace plat {
@@ -78,11 +79,21 @@ constexpr std::u16string_view hanFamilies[][4] = {
     {u"noto sans mono cjk jp", u"noto sans mono cjk sc", u"noto sans mono cjk tc", u"noto sans mono cjk kr"},
 };
 
+// Has signs such as ♭, ★ and Ⅲ in their own width. In East Asian fonts they fill a square.
+constexpr std::u16string_view signFamily = u"dejavu sans";
+
 // For scripts that several installed families have, of which the largest may be a decorative one.
 constexpr std::pair<UScriptCode, std::u16string_view> preferredFamilies[] = {
     {USCRIPT_THAI, u"noto sans thai"},
     {USCRIPT_DEVANAGARI, u"noto sans devanagari"},
 };
+
+bool isNarrowSign(UChar32 character)
+{
+    const int width = u_getIntPropertyValue(character, UCHAR_EAST_ASIAN_WIDTH);
+    return (uscript_hasScript(character, USCRIPT_COMMON) || u_charType(character) == U_LETTER_NUMBER)
+        && width != U_EA_WIDE && width != U_EA_FULLWIDTH;
+}
 
 int getInteger(FcPattern* pattern, const char* property, int otherwise)
 {
@@ -433,6 +444,10 @@ const InstalledFace* FontDirectory::findFor(char32_t character, const FontStyle&
     auto genus = static_cast<int>(style.genus);
     if (const InstalledFace* face = findFamily(plainFamilies[genus], style, character))
         return face;
+    if (!style.eastAsian && isNarrowSign(static_cast<UChar32>(character))) {
+        if (const InstalledFace* face = findFamily(signFamily, style, character))
+            return face;
+    }
     if (const InstalledFace* face = findFamily(hanFamilies[genus][static_cast<int>(style.region)], style, character))
         return face;
     for (auto [script, family] : preferredFamilies) {

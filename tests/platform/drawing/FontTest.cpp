@@ -193,6 +193,16 @@ TEST(Font, thaiAndDevanagariUseThePlainFamilies)
     EXPECT_EQ(familyOf(u'क'), "Noto Sans Devanagari");
 }
 
+TEST(Font, signsFillASquareOnlyInEastAsianFonts)
+{
+    const std::shared_ptr<Font> western = makeFont(u"Times New Roman");
+    const std::shared_ptr<Font> japanese = findFont({.height = tenPoints, .characterSet = 128, .face = u"MS Gothic"});
+    for (const char16_t sign : std::u16string_view(u"♭♯♮★Ⅲ")) {
+        EXPECT_LT(western->getWidth({&sign, 1}), -tenPoints) << int {sign};
+        EXPECT_EQ(japanese->getWidth({&sign, 1}), -tenPoints) << int {sign};
+    }
+}
+
 // One report may show more characters than 16 bits count, and later ones need their letters, too.
 TEST(Font, hasANumberForEachGlyph)
 {
