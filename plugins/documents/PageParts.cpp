@@ -296,31 +296,4 @@ const Font& getLargestFont(const Line& line)
     return largest == line.runs.end() ? none : *largest->font;
 }
 
-FontFamily guessFamily(const Font& font)
-{
-    constexpr std::pair<std::u16string_view, FontFamily> hints[] = {
-        {u"Courier", FontFamily::monospace},
-        {u"Mono", FontFamily::monospace},
-        {u"Consol", FontFamily::monospace},
-        {u"Sans", FontFamily::sansSerif},
-        {u"Serif", FontFamily::serif},
-        {u"Times", FontFamily::serif},
-        {u"Georgia", FontFamily::serif},
-        {u"Garamond", FontFamily::serif},
-        {u"Cambria", FontFamily::serif},
-        {u"SimSun", FontFamily::serif},
-        {u"Ming", FontFamily::serif}, // MingLiU
-        {u"Mincho", FontFamily::serif},
-        {u"Batang", FontFamily::serif},
-        {u"明", FontFamily::serif}, // the same in their own scripts
-        {u"宋", FontFamily::serif},
-        {u"바탕", FontFamily::serif},
-    };
-    for (auto [part, family] : hints) {
-        if (font.face.view().find(part) != part.npos)
-            return family;
-    }
-    return FontFamily::sansSerif;
-}
-
 } // namespace pages

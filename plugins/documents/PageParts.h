@@ -68,7 +68,4 @@ const Font& getLargestFont(const Line&);
 bool hasHighLetters(const Paragraph&);
 inline bool isEastAsian(char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; }
 
-enum class FontFamily { sansSerif, serif, monospace };
-FontFamily guessFamily(const Font&); // for a reader who lacks the face
-
 } // namespace pages

@@ -2,6 +2,7 @@
 
 #include "messages/datasource.h"
 #include "messages/navigation.h"
+#include "platform/drawing/FontNames.h"
 #include "platform/drawing/ScriptText.h"
 #include "platform/files/Text.h"
 #include "plugins/htmlpage/HtmlText.h"
@@ -128,12 +129,12 @@ void addFontStyle(std::string& out, const pages::Font& font, Twips lineHeight)
 {
     std::string face = font.face.toUtf8();
     std::erase_if(face, [](unsigned char c) { return c < ' ' || c == '\'' || c == '\\'; });
-    const pages::FontFamily family = guessFamily(font);
+    const std::optional<plat::FontGenus> genus = plat::guessGenus(font.face); // for a reader who lacks the face
     // Where a Japanese font is missing, a browser may take one that misplaces the marks of "Š" and "Ż".
-    const char* fallback = family == pages::FontFamily::monospace ? "'Courier New',monospace"
-        : family == pages::FontFamily::serif                      ? "'Times New Roman',serif"
-        : face == "Arial"                                         ? "sans-serif"
-                                                                  : "Arial,sans-serif";
+    const char* fallback = genus == plat::FontGenus::fixed ? "'Courier New',monospace"
+        : genus == plat::FontGenus::serif                  ? "'Times New Roman',serif"
+        : face == "Arial"                                  ? "sans-serif"
+                                                           : "Arial,sans-serif";
     add(out, "font:", font.isItalic ? "italic " : "", font.isBold ? "bold " : "", Points {font.size}, "/",
         Length {1.0 * lineHeight}, " '", Escaped {face}, "',", fallback);
 }

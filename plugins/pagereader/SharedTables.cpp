@@ -1,5 +1,6 @@
 #include "plugins/pagereader/SharedTables.h"
 
+#include "platform/drawing/FontNames.h"
 #include "platform/locale/SymbolFonts.h"
 
 namespace pages {
@@ -24,6 +25,7 @@ static KTResult<std::shared_ptr<const Font>> readFont(RecordReader& reader)
         font.face = font.replaced->substitute;
         font.characterSet = 0;
     }
+    font.face = plat::getShownName(font.face);
     return std::make_shared<const Font>(std::move(font));
 }
 

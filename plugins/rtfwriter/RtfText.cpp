@@ -1,6 +1,7 @@
 #include "plugins/rtfwriter/RtfText.h"
 
 #include "platform/drawing/Font.h"
+#include "platform/drawing/FontNames.h"
 #include "platform/drawing/ScriptText.h"
 #include "platform/pictures/Picture.h"
 
@@ -313,14 +314,14 @@ std::string Tables::writeTables() const
     std::string result = "{\\fonttbl";
     for (std::size_t number = 0; number < m_fonts.size(); ++number) {
         const pages::Font& font = m_fonts[number];
-        const pages::FontFamily family = guessFamily(font);
+        const std::optional<plat::FontGenus> genus = plat::guessGenus(font.face);
         std::u16string face(font.face);
         std::erase(face, u';'); // it ends the name
         result += '{';
         result += word("f", static_cast<long>(number))
-            + (family == pages::FontFamily::monospace    ? "\\fmodern"
-                    : family == pages::FontFamily::serif ? "\\froman"
-                                                         : "\\fswiss")
+            + (genus == plat::FontGenus::fixed        ? "\\fmodern"
+                    : genus == plat::FontGenus::serif ? "\\froman"
+                                                      : "\\fswiss")
             + word("fcharset", font.characterSet == plat::symbolCharacterSet ? plat::symbolCharacterSet : 0) + " "
             + escape(face) + ";}";
     }

@@ -76,6 +76,7 @@ private:
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
     void handDownLines(const xls::Range&);
+    void handUpLines();
     void fill(const Item&);
     std::size_t growInto(const Item&, Twips height);
     void raiseRows();
@@ -201,6 +202,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     for (const Picture& picture : m_pictures)
         addPicture(picture);
     dropUnusedRows(sections);
+    handUpLines();
 }
 
 static bool hasSeveralLines(const pages::Object& object)
@@ -874,6 +876,37 @@ void PageCells::dropUnusedRows(Sections sections)
         renumber(picture.top.index, picture.bottom.index);
     for (CellSource& source : sources)
         renumber(source.row);
+}
+
+// Above merged cells, some programs draw a line along all of them or none. A shorter one belongs to the cells over it,
+// unless these are merged, too, and the line is shorter than they are.
+void PageCells::handUpLines()
+{
+    constexpr std::ptrdiff_t mostNeighbours = 1000; // a damaged report may pile up many more
+    for (const xls::Range& range : block.mergedRanges) {
+        if (range.firstRow == 0)
+            continue;
+        std::vector<xls::Cell>& cells = block.rows[range.firstRow].cells;
+        std::vector<xls::Cell>& above = block.rows[range.firstRow - 1].cells;
+        auto hasLine = [&](std::size_t column) {
+            return column < cells.size() && cells[column].style.top != xls::Edge();
+        };
+        auto isPartOf = [&](const xls::Range& merged) {
+            const auto columns = std::views::iota(merged.firstColumn, merged.lastColumn + 1);
+            return std::ranges::any_of(columns, hasLine) && !std::ranges::all_of(columns, hasLine);
+        };
+        auto isTorn = [&](const xls::Range& other) {
+            return other.lastRow + 1 == range.firstRow && other.firstColumn <= range.lastColumn
+                && range.firstColumn <= other.lastColumn && isPartOf(other);
+        };
+        if (!isPartOf(range) || std::ranges::any_of(block.mergedRanges | std::views::take(mostNeighbours), isTorn))
+            continue;
+        above.resize(std::max(above.size(), range.lastColumn + 1));
+        for (std::size_t column = range.firstColumn; column <= range.lastColumn; ++column) {
+            if (hasLine(column))
+                above[column].style.bottom = std::exchange(cells[column].style.top, {});
+        }
+    }
 }
 
 class PageLayout final : public Layout {

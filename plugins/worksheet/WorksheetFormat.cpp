@@ -52,7 +52,7 @@ private:
         const bool repeats = m_options.pageAreaPair == vxExportPageAreaPairForEachPage;
         const bool isOnce = m_options.pageAreaPair == vxExportPageAreaPairOncePerReport;
         const bool isLast = page.isLastPage || (range.usesRange && page.number == range.lastPage);
-        const bool wantsHeader = repeats || (isOnce && !m_hasPageHeader);
+        const bool wantsHeader = repeats || (isOnce && !m_isBelowPageHeader);
         const bool wantsFooter = repeats || (isOnce && isLast);
 
         // Between the records, a heading that is repeated would look like that of another group.
@@ -65,7 +65,8 @@ private:
                     : section.kind == Kind::pageFooter ? wantsFooter
                                                        : wantsRepeated || !section.isRepeated)
                 sections.push_back(&section);
-            m_hasPageHeader = m_hasPageHeader || (section.kind == Kind::pageHeader && !section.objects.empty());
+            if (section.kind != Kind::reportHeader && section.kind != Kind::pageFooter && !section.objects.empty())
+                m_isBelowPageHeader = true;
         }
         m_layout->addPage(page, sections, wantsRepeated);
     }
@@ -80,7 +81,7 @@ private:
     const QPFWorksheetOptions m_options;
     std::unique_ptr<worksheet::Layout> m_layout;
     bool m_hasPage = false;
-    bool m_hasPageHeader = false;
+    bool m_isBelowPageHeader = false; // A later one, such as "continued on page 2", would stand between the records.
 };
 
 std::vector<QPFFormatEntry> makeEntries()

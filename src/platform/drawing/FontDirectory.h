@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/drawing/FontNames.h"
 #include "platform/drawing/Path.h"
 
 #include <set>
@@ -71,7 +72,6 @@ private:
     mutable cairo_font_face_t* m_drawingFaces[2][2] = {};
 };
 
-enum class FontGenus : std::uint8_t { sans, serif, fixed };
 enum class HanRegion : std::uint8_t { japan, china, taiwan, korea };
 
 struct FontStyle {

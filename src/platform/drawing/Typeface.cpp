@@ -229,7 +229,7 @@ Typeface& Typeface::find(const FontDescription& description)
     style.italic = description.italic != 0;
     style.region = regionOf(description.characterSet).value_or(regionOfUser());
     style.eastAsian = regionOf(description.characterSet).has_value();
-    style.genus = genusOf(description.pitchAndFamily, nullptr);
+    style.genus = guessGenus(name).value_or(genusOf(description.pitchAndFamily, nullptr));
     const SymbolFont* symbolFont = directory.hasFamily(name) ? nullptr : SymbolFont::find(name);
     const InstalledFace* face = directory.find(symbolFont ? symbolFont->substitute : name, style);
     style.genus = genusOf(description.pitchAndFamily, face);

@@ -5,6 +5,7 @@
 #include "messages/grids.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/format/RDNewObjectDefaults.h"
 #include "reportdef/grid/RDGridFonts.h"
 #include "reportdef/grid/RDGridLengths.h"
 #include "reportdef/grid/RDGridObject.h"
@@ -96,6 +97,28 @@ void RDGridGroup::resetHeaderSizes()
         setOwnSize(*m_headerField, m_headerField->getPreferredSize().value_or(TwipSize()));
     if (RDReportDefinition* report = m_grid.getReport(); report && m_totalLabel)
         setOwnSize(*m_totalLabel, {defaultLabelWidth, getHeadingFont(*report).getHeight()});
+}
+
+// Headings of columns stand over their figures, unless they are shared by several columns.
+void RDGridGroup::alignHeadings()
+{
+    const VXAlignment usual = getObjectFormatDefaults(RDValueType::string)->horizontalAlignment;
+    auto mayChange = [](VXAlignment alignment) { return alignment <= vxLeftAlign || alignment == vxRightAlign; };
+    const RDFieldGrid* content = m_cells.empty() ? nullptr : &m_cells.front()->content;
+    const bool areFigures = m_axis == RDGridAxis::columns && content && content->size() > 0
+        && (content->size() == 1 || content->orientation == RDSummaryOrientation::stacked)
+        && std::ranges::all_of(content->getObjects(), [](const auto& object) {
+               const RDFieldDefinition* field = object->getFieldDefinition();
+               return field && isNumericType(field->getValueType());
+           });
+    if (m_totalLabel && mayChange(m_totalLabel->getHorizontalAlignment()))
+        m_totalLabel->setHorizontalAlignment(areFigures ? vxRightAlign : usual);
+    if (!m_headerField || !mayChange(m_headerField->getObjectFormat()->horizontalAlignment))
+        return;
+    const bool isInnermost = std::size_t {m_index} + 1 == m_grid.getDefinition().getGroups(m_axis).size();
+    RDReportObjectFormat format = m_headerField->getObjectFormat();
+    format.change().horizontalAlignment = areFigures && isInnermost ? vxRightAlign : usual;
+    m_headerField->setObjectFormat(format);
 }
 
 void RDGridGroup::deleteHeaderObjects()

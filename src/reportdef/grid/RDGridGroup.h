@@ -52,6 +52,7 @@ public:
     void deleteSummaryLabels() { m_summaryLabels.clear(); }
     void deleteSummaryLabel(std::size_t index);
     void resetHeaderSizes();
+    void alignHeadings();
 
     // --- Geometry. An "extent" is measured across the axis, and includes the margins on both sides.
     TwipSize getMargins() const; // around each header object: the margins of its cells plus their inner gaps

@@ -102,6 +102,7 @@ KTCode RDGridObjectDefinition::finishChange()
 {
     KTCode result;
     for (RDGridGroup* group : getAllGroups()) {
+        group->alignHeadings();
         if (!hasSummaryLabels(group->getAxis()))
             group->deleteSummaryLabels();
         else if (group->getSummaryLabels().size() != getNSummarizedFields() && result.succeeded())

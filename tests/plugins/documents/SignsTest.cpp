@@ -47,6 +47,20 @@ TEST_F(Signs, symbolFontsGiveTheSignsOfThePage)
     }
 }
 
+// A reader may have it, and its letters may be wider than those that the page has room for.
+TEST_F(Signs, aMissingFontIsReplacedInAllFormats)
+{
+    addText(u"RH", u"Letter", {1440, 0, 4000, 600})(u"Font").put(u"Name", u"Absent Garamond");
+    addText(u"RH", u"Note", {1440, 600, 4000, 900})(u"Font").put(u"Name", u"Absent");
+    for (const VXExportFormatType type : documents) {
+        EXPECT_THAT(
+            exportAs(type, "out"), AllOf(HasSubstr("Times New Roman"), HasSubstr("Arial"), Not(HasSubstr("Absent"))))
+            << type;
+    }
+    exportAs(vxEFTPortableDocFormat, "out.pdf");
+    EXPECT_THAT(outputOf("pdffonts " + folder / "out.pdf"), HasSubstr("LiberationSerif"));
+}
+
 TEST_F(Signs, valuesHaveNoBlankWithoutWidth)
 {
     addText(u"RH", u"Ann\n\u200BSmith", {1440, 0, 4000, 600});

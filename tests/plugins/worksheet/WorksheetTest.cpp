@@ -356,6 +356,14 @@ TEST_F(Worksheet, aLineKeepsItsLengthBelowAWideText)
     EXPECT_EQ(read(vxEFTExcel97, "lines(), style('Name').border.bottom_line_style"), "([(70, 250)], 0)");
 }
 
+TEST_F(Worksheet, aLineKeepsItsLengthAboveAWideText)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    placeText(u"RF", u"Signed").put(u"Top", 600);
+    section(u"RF")(u"AddLineObject", 0, 590, 900, 590);
+    EXPECT_EQ(read(vxEFTExcel97, "lines(), style('Signed').border.top_line_style"), "([(0, 90)], 0)");
+}
+
 // The sheet would be wider than its page.
 TEST_F(Worksheet, aLineAtTheRightEdgeNeedsNoColumnBehindIt)
 {
@@ -1203,6 +1211,17 @@ TEST_F(WorksheetOfPages, pagesTheirAreasAndTheirBreaksAreChosen)
     options.put(u"ExcelFirstPageNumber", 2);
     options.put(u"ExcelLastPageNumber", 2);
     EXPECT_EQ(read(vxEFTExcel97, seen), "((0, 0), 0, 0, ['Bode'])");
+}
+
+TEST_F(WorksheetOfPages, aHeadingForFurtherPagesIsLeftOut)
+{
+    addText(u"PH", u"Continued", {0, 0, 1000, 240});
+    const std::string seen = "rows().count('Continued'), rows().count('Cruz')";
+    EXPECT_EQ(read(vxEFTExcel97, seen), "(1, 1)");
+    const std::int32_t suppress = vxSectionAreaEnableSuppressConditionFormulaType;
+    section(u"PH").invoke(u"ConditionFormula", CallKind::put, {suppress, u"PageNumber = 1"});
+    for (const VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular, vxEFTExcelDataOnly})
+        EXPECT_EQ(read(type, seen), "(0, 1)") << type;
 }
 
 TEST_F(WorksheetOfPages, whatLiesBelowTextsNeitherHidesNorMovesThem)

@@ -116,6 +116,24 @@ TEST_F(CrossTab, givesEachLevelABandOfItsOwn)
     EXPECT_EQ(grid.getHeaderSize().width, 2 * 720 + 800);
 }
 
+TEST_F(CrossTab, headingsStandOverTheFiguresOfTheirColumn)
+{
+    RDCrossTabObject& grid = addSales();
+    auto readAlignments = [&] {
+        std::vector<VXAlignment> alignments;
+        for (const RDGridAxis axis : {rows, columns}) {
+            for (const auto& group : grid.getDefinition().getGroups(axis).subspan(1))
+                alignments.push_back(group->getHeaderFieldObject()->getObjectFormat()->horizontalAlignment);
+        }
+        return alignments;
+    };
+    using Alignments = std::vector<VXAlignment>;
+    EXPECT_EQ(readAlignments(), (Alignments {vxDefaultAlign, vxDefaultAlign, vxRightAlign}));
+    EXPECT_EQ(grid.getDefinition().getGroup(columns, 0).getTotalLabel()->getHorizontalAlignment(), vxRightAlign);
+    ASSERT_EQ(grid.getDefinition().pivot(), success); // One heading for several columns begins with the first of them.
+    EXPECT_EQ(readAlignments(), (Alignments {vxDefaultAlign, vxDefaultAlign, vxRightAlign}));
+}
+
 TEST_F(CrossTab, staysSoundThroughRandomEdits)
 {
     std::mt19937 random(1);
