@@ -11,7 +11,7 @@
 
 namespace html {
 
-// The order of drawing is: backgrounds of sections, lines and boxes, objects. The frame of a text cuts what is too long
+// The order of drawing is that of pages::Content. The frame of a text cuts what is too long
 // for it, but neither marks above Thai letters nor what a browser draws a little further to the right or below.
 static constexpr std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
 .report-page{position:relative;z-index:0;margin:12px auto;overflow:hidden;background:#fff;box-shadow:0 1px 4px #0006;
@@ -19,8 +19,9 @@ print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-page :is(div,a,p,img){position:absolute;margin:0;box-sizing:border-box}
 .report-page p{white-space:pre}
 .report-drawing{z-index:1}
-.report-border{z-index:2}
-.report-object{z-index:2;text-decoration:none}
+.report-over,.report-under :is(.report-border,.report-object){z-index:2}
+.report-border,.report-object{z-index:3}
+.report-object{text-decoration:none}
 .report-cut{clip-path:inset(-8px -6px -2px)}
 .report-group{inset:0;color:inherit;text-decoration:none}
 :is(a.report-object,.report-group):hover{background:#8883}
@@ -467,7 +468,7 @@ void PageWriter::addContent(const pages::Content& content, const TwipRect& paren
     const std::span<const pages::Drawing> outer = std::exchange(m_drawings, content.drawings);
     for (const pages::Section& section : content.sections) {
         result += "<div";
-        addClasses(result, "", section.cssClass);
+        addClasses(result, section.underlays ? "report-under" : "", section.cssClass);
         result += " style=\"";
         addPlace(result, section.rect, parent);
         if (section.background != pages::noColour)
@@ -478,6 +479,8 @@ void PageWriter::addContent(const pages::Content& content, const TwipRect& paren
     }
     for (const pages::Drawing& drawing : content.drawings)
         addBox(getBox(drawing), parent, "report-drawing", drawing.cssClass);
+    for (const pages::Drawing& line : content.getLinesOverUnderlay())
+        addBox(getBox(line), parent, "report-over", {});
     m_drawings = outer;
 }
 

@@ -36,6 +36,19 @@ std::u16string_view Text::getText(std::u16string& buffer) const
     return buffer;
 }
 
+std::vector<Drawing> Content::getLinesOverUnderlay() const
+{
+    auto hidesLines = [](const Section& section) { return section.underlays && !section.objects.empty(); };
+    if (std::ranges::none_of(sections, hidesLines))
+        return {};
+    std::vector<Drawing> lines = drawings;
+    for (Drawing& line : lines) {
+        line.border.background = noColour;
+        line.border.hasDropShadow = false;
+    }
+    return lines;
+}
+
 static std::span<const Grid::Cell> getGridCells(const Object& object)
 {
     return object.grid ? object.grid->cells : std::span<const Grid::Cell>();

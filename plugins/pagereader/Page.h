@@ -327,10 +327,13 @@ struct Grid {
     std::vector<Drawing> lines;
 };
 
-// Draw the sections' backgrounds first, then the drawings, then the objects.
+// Draw the sections' backgrounds first, then the drawings, then the objects of sections that underlay and the lines
+// over them, then the other objects.
 struct Content {
     std::vector<Section> sections;
     std::vector<Drawing> drawings; // boxes before lines
+
+    std::vector<Drawing> getLinesOverUnderlay() const;
 
     // Visits the objects in drawing order; those in a subreport or a grid follow its own object.
     void forEachObject(const std::function<void(const Object&, const Section&)>&) const;

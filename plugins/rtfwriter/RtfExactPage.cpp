@@ -109,19 +109,27 @@ void ExactPage::addContent(const pages::Content& content, const TwipRect& visibl
 {
     for (const pages::Section& section : content.sections)
         addBox({section.rect, {.background = section.background}}, visible);
-    for (const pages::Drawing& drawing : content.drawings) {
-        const pages::Box box = getBox(drawing);
-        TwipRect reach = visible; // A line along the lower or right edge lies beside it.
-        reach.bottom += box.getThickness(box.border.top);
-        reach.right += box.getThickness(box.border.left);
-        addBox(box, reach);
-    }
-    for (const pages::Section& section : content.sections) {
-        for (const pages::Object& object : section.objects) {
-            if (object.isVisible)
-                addObject(object, visible);
+    auto addDrawings = [&](std::span<const pages::Drawing> drawings) {
+        for (const pages::Drawing& drawing : drawings) {
+            const pages::Box box = getBox(drawing);
+            TwipRect reach = visible; // A line along the lower or right edge lies beside it.
+            reach.bottom += box.getThickness(box.border.top);
+            reach.right += box.getThickness(box.border.left);
+            addBox(box, reach);
         }
-    }
+    };
+    auto addObjects = [&](bool underlay) {
+        for (const pages::Section& section : content.sections) {
+            for (const pages::Object& object : section.objects) {
+                if (object.isVisible && section.underlays == underlay)
+                    addObject(object, visible);
+            }
+        }
+    };
+    addDrawings(content.drawings);
+    addObjects(true);
+    addDrawings(content.getLinesOverUnderlay());
+    addObjects(false);
 }
 
 // A page has hundreds of them, so this appends piece by piece.

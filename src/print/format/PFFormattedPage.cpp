@@ -13,6 +13,8 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
+#include <ranges>
+
 PFFormattedPage::PFFormattedPage(std::uint32_t number, TwipSize size)
     : pageNumber(number)
     , bodySize(size)
@@ -149,12 +151,21 @@ void PFFormattedPage::drawPageInRect(KTPort& port, const TwipRect& rect, TwipPoi
         if (isDrawn(*section))
             section->fillBackground(port, offset);
     }
-    for (const auto* spans : {&m_boxSpans, &m_lineSpans}) {
-        for (const PFFormattedDrawingSpan& span : *spans)
-            span.draw(port, offset);
+    auto drawSpans = [&](bool areFilled) {
+        for (const auto* spans : {&m_boxSpans, &m_lineSpans}) {
+            for (const PFFormattedDrawingSpan& span : *spans)
+                span.draw(port, offset, areFilled);
+        }
+    };
+    drawSpans(true);
+    auto underlays = [&](const auto& section) { return isDrawn(*section) && section->options->underlaySection; };
+    if (std::ranges::any_of(m_sections, underlays)) { // A picture or a large "DRAFT" lies under the lines, too.
+        for (const auto& section : m_sections | std::views::filter(underlays))
+            section->drawObjects(port, offset);
+        drawSpans(false);
     }
     for (const auto& section : m_sections) {
-        if (isDrawn(*section))
+        if (isDrawn(*section) && !underlays(section))
             section->drawObjects(port, offset);
     }
     port.restore();

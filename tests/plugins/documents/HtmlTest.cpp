@@ -131,6 +131,17 @@ TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
     EXPECT_THAT(html, AllOf(HasSubstr("class=\"towns\""), HasSubstr("class=\"report-drawing rule\"")));
 }
 
+TEST_F(Html, linesLieOverWhatUnderlaysThem)
+{
+    section(u"PH").put(u"UnderlaySection", true);
+    addText(u"PH", u"Mark", {0, 0, 9000, 1400});
+    section(u"D")(u"AddLineObject", 0, 0, 4000, 0).put(u"LineColor", 0x665544);
+    const std::string html = exportAs(vxEFTHTML40, "out.html");
+    EXPECT_THAT(html, AllOf(HasSubstr("class=\"report-under\""), ContainsRegex("report-over[^\n]*445566")));
+    const std::string rtf = exportAs(vxEFTExactRichText, "out.rtf"); // in the order of drawing
+    EXPECT_THAT(rtf.substr(rtf.rfind("Mark")), HasSubstr("{\\sn lineColor}{\\sv " + std::to_string(0x665544) + "}"));
+}
+
 // As a screen reader and the clipboard take them.
 TEST_F(Html, crossTabsAreReadRowByRowAndChartsHaveADescription)
 {
@@ -247,7 +258,8 @@ TEST_F(Html, aColouredCellCoversNoThinnerLineAboveIt)
         else if (std::regex_search(line, found, std::regex("report-border. style=.left:100px;top:([0-9]+)px")))
             cellStarts.push_back(sectionTop + std::stoi(found[1]));
         else if (std::regex_search(line, found,
-                     std::regex("report-drawing. style=.left:[0-9]+px;top:([0-9]+)px;width:2[0-9]+px;height:(2[0-9]+)px")))
+                     std::regex(
+                         "report-drawing. style=.left:[0-9]+px;top:([0-9]+)px;width:2[0-9]+px;height:(2[0-9]+)px")))
             lineEnds.push_back(std::stoi(found[1]) + std::stoi(found[2]));
     }
     EXPECT_EQ(cellStarts.size(), 9U);

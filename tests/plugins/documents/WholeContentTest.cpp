@@ -243,6 +243,17 @@ TEST_F(WholeContent, framesKeepTheirRightBordersWhereACrossTabGoesOnToTheRight)
 }
 
 // A table that is drawn with lines has its last ones there.
+TEST_F(WholeContent, linesLieOverWhatUnderlaysThem)
+{
+    const Late mark = section(u"PH")(u"AddTextObject", u" ", 0, 0);
+    widen(mark);
+    mark.put(u"BackColor", 0xE0E0E0);
+    section(u"PH").put(u"UnderlaySection", true);
+    EXPECT_FALSE(hasInk(draw()));
+    details()(u"AddLineObject", 500, 50, 5000, 50);
+    EXPECT_TRUE(hasInk(draw()));
+}
+
 TEST_F(WholeContent, linesAlongTheEdgesOfThePageAreShown)
 {
     const Late frame = addSubreport(u"AddSubreportObject", u"Inner");

@@ -17,7 +17,7 @@ struct PFFormattedDrawingSpan {
     TwipRect getBorderRect() const; // lines lie beside their rectangle, which has no width or no height
     bool drawsTop() const;
     bool drawsBottom() const;
-    void draw(KTPort&, TwipPoint offset) const;
+    void draw(KTPort&, TwipPoint offset, bool isFilled = true) const;
 };
 
 // These return the spans of a complete page in the order in which they are drawn. The first follows the instances of

@@ -19,7 +19,7 @@ static bool closesEachPiece(const PFFormattedDrawingSpan& span)
 bool PFFormattedDrawingSpan::drawsTop() const { return hasTop || closesEachPiece(*this); }
 bool PFFormattedDrawingSpan::drawsBottom() const { return !isBottomOpen && (hasBottom || closesEachPiece(*this)); }
 
-void PFFormattedDrawingSpan::draw(KTPort& port, TwipPoint offset) const
+void PFFormattedDrawingSpan::draw(KTPort& port, TwipPoint offset, bool isFilled) const
 {
     if (!isVisible())
         return;
@@ -28,6 +28,10 @@ void PFFormattedDrawingSpan::draw(KTPort& port, TwipPoint offset) const
         border.topLineStyle = vxLSNoLine;
     if (!drawsBottom())
         border.bottomLineStyle = vxLSNoLine;
+    if (!isFilled) {
+        border.backgroundColour = RDAdornmentTypeInstance::noColour;
+        border.hasDropShadow = false;
+    }
     RDAdornmentType::draw(border, rect.offsetBy(offset.x, offset.y), port);
 }
 
