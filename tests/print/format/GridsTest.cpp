@@ -100,19 +100,20 @@ TEST_F(GridPages, namesAreWhole)
 {
     struct {
         bool isSized;
+        Twips page;
         const char* city; // with a '|' where it takes a new line
         const char* kind;
     } const cases[] = {
-        {false, "United Kingdom", "Überseegebiete"},
-        {false, "Rossi und Söhne |Maschinenbau", "Insurance |and Banking"},
-        {false, "Donaudampfschifffahrtsgesell|schaft", "Nord"},
-        {false, "Süd", "Insurance and"}, // which lacks little
-        {false, "서울특별시", "東京都千代田"},
-        {false, "ราคา", "株式会社日本橋三|越本店"},
-        {true, "Rossi und |Söhne |Maschinen|bau", "Überseegebie|te"},
-        {true, "ローマ字と|漢字の名前", "خاص"},
+        {false, 7000, "United Kingdom", "Überseegebiete"},
+        {false, 7000, "Rossi und Söhne |Maschinenbau", "Insurance |and Banking"},
+        {false, 12000, "Rossi und Söhne Maschinenbau", "Insurance and |Banking"}, // The page has room for that.
+        {false, 7000, "Donaudampfschifffahrtsgesell|schaft", "Nord"},
+        {false, 7000, "서울특별시", "東京都千代田"},
+        {false, 7000, "ราคา", "株式会社日本橋三|越本店"},
+        {true, 12000, "Rossi und |Söhne |Maschinen|bau", "Überseegebie|te"},
+        {true, 12000, "ローマ字と|漢字の名前", "خاص"},
     };
-    for (const auto& [isSized, city, kind] : cases) {
+    for (const auto& [isSized, width, city, kind] : cases) {
         auto plain = [](std::string text) {
             std::erase(text, '|');
             return text;
@@ -122,7 +123,7 @@ TEST_F(GridPages, namesAreWhole)
         names.run(
             ("insert into t values ('DE', '" + plain(city) + "', '" + plain(kind) + "', 1), ('DE', 'Bonn', 'x', 2)")
                 .c_str());
-        TestPages report(names, {12000, 12000});
+        TestPages report(names, {width, 12000});
         addCrossTab(
             report.report, report.use(report.report.reportHeader()), {u"t.land", u"t.city"}, {u"t.kind"}, {u"t.n"})
             .fitsNames = !isSized;

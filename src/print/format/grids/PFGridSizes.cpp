@@ -8,6 +8,8 @@
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/text/RDScriptTextLayout.h"
 
+#include <ranges>
+
 using Kind = PFReportObjectInfo::Kind;
 
 namespace {
@@ -50,17 +52,22 @@ public:
         return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
     }
 
-    // Returns the width that the heading lacks to show its name in one line, or 0 for one of several lines.
-    Twips getMissingForOneLine(const PFGridPiece& piece, const PFGridHeading& heading)
+    // Returns the width that the heading lacks to show its name in so many lines, or in as few as a wide one has.
+    Twips getMissingForLines(
+        const PFGridPiece& piece, const PFGridHeading& heading, std::int32_t lineCount, Twips widest = widestLine)
     {
         const Twips width = piece.getObjectRect(heading).width();
-        if (!layOut(heading, width))
+        if (!layOut(heading, width) || m_layout.getLineCount() <= lineCount)
             return 0;
-        m_layout.reformat(widestLine, RDTextWrap::words);
-        if (m_layout.getLineCount() > 1)
-            return 0;
-        const Twips needed = m_layout.layoutBounds({}, {.horizontal = true}).width();
-        return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
+        auto countLines = [&](Twips lineWidth) {
+            m_layout.reformat(lineWidth, RDTextWrap::words);
+            return m_layout.getLineCount();
+        };
+        const std::int32_t fewest = std::max(countLines(widest), lineCount);
+        const Twips insets = heading.shown->insets.left + heading.shown->insets.right;
+        const auto widths = std::views::iota(std::min(width - insets, widest), widest);
+        const auto needed = std::ranges::partition_point(widths, [&](Twips each) { return countLines(each) > fewest; });
+        return std::max((needed == widths.end() ? widest : *needed) + reserve + insets - width, 0);
     }
 
     // Returns the height that the lines of the name lack, which can be negative. A name of one usual line has none.
@@ -376,22 +383,38 @@ void PFGridSizes::fitNames(const PFGridInfo& info, std::span<const PFGridSlot> r
         fitWidths(whole);
 }
 
-// A name that lacks little keeps its last word beside the others if the page has room for that.
+// Names take as few lines as the page has room for: first those of the rows, then those of all columns alike.
 void PFGridSizes::useRoomForNames(const PFGridInfo& info, std::span<const PFGridSlot> rows, RDGridLength pageWidth)
 {
-    constexpr Twips little = 4; // in parts of the column's width
     const PFGridPiece whole(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown);
     NameMeter meter(*this);
-    std::vector<PFGridSlot> columns = m_columns;
-    for (const PFGridHeading& heading : whole.getHeadings(RDGridAxis::columns)) {
-        const Twips missing = coversStrips(heading) ? 0 : meter.getMissingForOneLine(whole, heading);
-        Twips& length = columns[heading.firstStrip].length;
-        if (missing <= length / little)
-            length = std::max(length, m_columns[heading.firstStrip].length + missing);
+    RDGridLength room = pageWidth - getWidth(info);
+    for (const PFGridHeading& heading : whole.getHeadings(RDGridAxis::rows)) {
+        PFGridLaneGrowth growth = m_rowLabelGrowth;
+        if (room > 0 && !coversLanes(heading))
+            growth.makeRoom(heading.lane, meter.getMissingForLines(whole, heading, 1, 2 * widestLine));
+        const Twips used = growth.getTotal() - m_rowLabelGrowth.getTotal();
+        if (used > 0 && used <= room) {
+            m_rowLabelGrowth = std::move(growth);
+            room -= used;
+        }
     }
-    std::swap(m_columns, columns);
-    if (getWidth(info) > pageWidth)
-        m_columns = std::move(columns);
+    constexpr std::int32_t mostLines = 4;
+    for (std::int32_t lineCount = 1; lineCount < mostLines && room > 0; ++lineCount) {
+        std::vector<PFGridSlot> columns = m_columns;
+        RDGridLength used = 0;
+        for (const PFGridHeading& heading : whole.getHeadings(RDGridAxis::columns)) {
+            const Twips missing = coversStrips(heading) ? 0 : meter.getMissingForLines(whole, heading, lineCount);
+            Twips& length = columns[heading.firstStrip].length;
+            const Twips growth = std::max(m_columns[heading.firstStrip].length + missing - length, 0);
+            length += growth;
+            used += growth;
+        }
+        if (used <= room) {
+            m_columns = std::move(columns);
+            return;
+        }
+    }
 }
 
 // The formulas run again for the pages, so what they do to variables now is undone.

@@ -6,8 +6,9 @@
 
 // How large the rows, the columns and the label areas of a computed grid must be to show all names whole. The sizes of
 // the design are the least ones. If nobody chose them, a label area or a column is as wide as its longest word or
-// value. Further words take more lines, for which rows and the labels of the columns grow. A cross-tab that is too
-// wide for its page gives up the room that its values don't need, if it then fits.
+// value. Further words take more lines, for which rows and the labels of the columns grow, unless the page has room
+// beside the grid. A cross-tab that is too wide for its page gives up the room that its values don't need, if it then
+// fits.
 //
 // The first page measures the names and the values. Page starts carry this object, so that all pages of a grid agree.
 class PFGridSizes {
