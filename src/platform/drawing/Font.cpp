@@ -16,13 +16,13 @@ constexpr std::size_t faceUnits = 32; // in stored form, the last one always 0
 // 22 inches at 720 units an inch: the widths of a run's glyphs still add up.
 constexpr double largestEm = 16384;
 
-bool allStandAlone(std::u16string_view text)
+bool allStandAlone(Typeface& typeface, std::u16string_view text)
 {
     constexpr char16_t lastLatin1 = 0xFF;
     char16_t allBits = 0;
     for (const char16_t unit : text)
         allBits |= unit;
-    return allBits <= lastLatin1 || std::ranges::all_of(text, standsAlone);
+    return allBits <= lastLatin1 || typeface.drawsAlone(text);
 }
 
 // The items are valid until the thread's next call.
@@ -136,7 +136,7 @@ Font::SizedCharacter Font::sizeAnew(char16_t unit) const
 template <typename Visitor>
 void Font::visitClusters(std::u16string_view text, Visitor visit) const
 {
-    if (allStandAlone(text)) {
+    if (allStandAlone(m_typeface, text)) {
         for (std::size_t i = 0; i < text.size(); ++i) {
             if (!visit(i, i + 1, getSized(text[i]).advance))
                 return;
@@ -218,7 +218,7 @@ void GlyphLine::reverseFrom(std::size_t first)
 
 void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
 {
-    if (allStandAlone(text)) {
+    if (allStandAlone(m_typeface, text)) {
         line.glyphs.resize(text.size());
         line.advances.resize(text.size());
         line.offsets.clear();

@@ -356,7 +356,7 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
     for (std::size_t start = 0, end = 0; start < text.size(); start = end) {
         end = text[start] == u' ' ? start + 1 : std::min(text.find(u' ', start), text.size());
         const std::u16string_view word = text.substr(start, end - start);
-        if (word == u" " || (!analysis.rightToLeft && std::ranges::all_of(word, standsAlone))) {
+        if (word == u" " || (!analysis.rightToLeft && typeface.drawsAlone(word))) {
             for (std::size_t i = start; i < end; ++i) {
                 const Typeface::Character character = typeface.getCharacter(text[i]);
                 add({.glyph = character.glyph, .advance = character.advance}, i);

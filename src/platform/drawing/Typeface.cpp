@@ -10,6 +10,8 @@
 
 namespace plat {
 
+static constexpr char16_t apostrophe = u'\u2019'; // In East Asian fonts it fills a square, as a quotation mark does.
+
 namespace {
 
 using Buffer = std::unique_ptr<hb_buffer_t, decltype([](hb_buffer_t* buffer) { hb_buffer_destroy(buffer); })>;
@@ -414,6 +416,12 @@ Typeface::Character Typeface::getCharacter(std::span<const GlyphNumber> text, st
     return word->glyphs.empty() ? Character() : Character {word->glyphs[0].glyph, word->glyphs[0].advance};
 }
 
+bool Typeface::drawsAlone(std::u16string_view text)
+{
+    const bool isSquare = text.find(apostrophe) != text.npos && getCharacter(apostrophe).advance == designUnits;
+    return !isSquare && std::ranges::all_of(text, standsAlone);
+}
+
 std::shared_ptr<const ShapedWord> Typeface::shapeWord(const WordKey& key)
 {
     std::shared_ptr<const ShapedWord> word = m_words.find(key);
@@ -489,6 +497,16 @@ void Typeface::shapeStretch(
         features = features.first(3);
     if (getScriptProperties(key.script).complex)
         features = features.subspan(3);
+    std::vector<hb_feature_t> withApostrophes;
+    for (std::size_t i = key.text.find(apostrophe, start); i < end; i = key.text.find(apostrophe, i + 1)) {
+        if (i == 0 || uscript_hasScript(key.text[i - 1], USCRIPT_HAN))
+            continue;
+        if (withApostrophes.empty())
+            withApostrophes.assign(features.begin(), features.end());
+        withApostrophes.push_back(
+            {HB_TAG('p', 'w', 'i', 'd'), 1, static_cast<unsigned>(i), static_cast<unsigned>(i + 1)});
+        features = withApostrophes;
+    }
     const bool isShaped =
         hb_shape_full(font, buffer.get(), features.data(), static_cast<unsigned>(features.size()), nullptr);
     if (!isShaped || !hb_buffer_allocation_successful(buffer.get()))

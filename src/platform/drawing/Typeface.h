@@ -95,6 +95,8 @@ public:
 
     // Returns the character at a position in text. The second half of a surrogate pair has no width.
     Character getCharacter(std::span<const GlyphNumber> text, std::size_t position);
+    // Whether each character is drawn as getCharacter() has it, regardless of its neighbours.
+    bool drawsAlone(std::u16string_view text);
 
     // Returns the glyphs in logical order, also for right-to-left text.
     std::shared_ptr<const ShapedWord> shapeWord(const WordKey&);

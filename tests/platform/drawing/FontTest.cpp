@@ -30,6 +30,7 @@ constexpr std::u16string_view texts[] = {
     u"שלום 123 עולם",
     u"السلام عليكم",
     u"日本語の文字",
+    u"O\u2019Neill 好\u2019",
     u"e\u0301 o\u0308 \U00020B9Fx",
     u"ภาษาไทย",
 };
@@ -127,7 +128,7 @@ TEST(Font, textIsDrawnAsWideAsItWasMeasured)
         cairo_surface_destroy(page);
         return x + width;
     };
-    for (const char16_t* face : {u"Arial", u"Times New Roman", u"MS Gothic"}) {
+    for (const char16_t* face : {u"Arial", u"Times New Roman", u"MS Gothic", u"SimSun"}) {
         std::shared_ptr<Font> font = makeFont(face);
         double bar = rightEdge(font, u"|");
         for (std::u16string_view text : texts) {
@@ -201,6 +202,13 @@ TEST(Font, signsFillASquareOnlyInEastAsianFonts)
         EXPECT_LT(western->getWidth({&sign, 1}), -tenPoints) << int {sign};
         EXPECT_EQ(japanese->getWidth({&sign, 1}), -tenPoints) << int {sign};
     }
+}
+
+TEST(Font, apostrophesAreNarrowInChineseFonts)
+{
+    const std::shared_ptr<Font> chinese = makeFont(u"SimSun");
+    EXPECT_LT(chinese->getWidth(u"don\u2019t") - chinese->getWidth(u"dont"), -tenPoints / 2);
+    EXPECT_EQ(chinese->getWidth(u"\u2018好\u2019"), -3 * tenPoints); // quotation marks
 }
 
 // One report may show more characters than 16 bits count, and later ones need their letters, too.
