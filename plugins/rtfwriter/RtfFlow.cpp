@@ -58,8 +58,14 @@ void Flow::addRows(Items items, const TwipRect& section, pages::Colour colour)
         return band;
     };
     for (Items& row : rows) {
-        if (!row[0].object) {
-            addLevelLines(std::move(row));
+        const std::optional<TwipRect> band = findBand(row);
+        if (!row[0].object && (!band || row.size() > 1)) {
+            const TwipRect bounds = getBounds(row);
+            if (band) {
+                for (Item& line : row)
+                    line.shading = colour;
+            }
+            addLevelLines(std::move(row), band ? band->unionWith(bounds) : bounds);
             continue;
         }
         // A table can't stand beside anything, so grids follow the rest of their row.
@@ -73,7 +79,6 @@ void Flow::addRows(Items items, const TwipRect& section, pages::Colour colour)
         Bands columns = cutIntoColumns(Items(row, row.get_allocator()));
         const bool areLines = (row.size() > 1 || needsTab(row[0])) && columns.size() == row.size() && areOneLine(row)
             && (m_place == Place::cell || haveRoomForTabs(columns));
-        const std::optional<TwipRect> band = findBand(row);
         const bool haveCells = std::ranges::any_of(row, &Item::needsCell);
         const bool needsTable = band || haveCells || (columns.size() > 1 && !areLines);
         if (band && !haveCells && (areLines || row.size() == 1)) {
@@ -223,9 +228,14 @@ void Flow::addLine(const Item& item)
         + "\\fs2 ";
 }
 
-void Flow::addLevelLines(Items lines)
+void Flow::addLevelLines(Items lines, const TwipRect& bounds)
 {
-    if (lines.size() == 1 || m_place == Place::cell) {
+    // The colour of a paragraph ends with its line, so one on a coloured section is in a cell.
+    for (Item& line : lines) {
+        if (line.shading == pages::noColour && line.rect.top < m_shaded.bottom)
+            line.shading = m_shading;
+    }
+    if (m_place == Place::cell || (lines.size() == 1 && !hasOwnColour(lines[0]))) {
         std::ranges::for_each(lines, std::bind_front(&Flow::addLine, this));
         return;
     }
@@ -233,7 +243,7 @@ void Flow::addLevelLines(Items lines)
     Bands columns(lines.get_allocator());
     for (const Item& line : lines)
         columns.push_back(Items {line});
-    addTable(std::move(columns), getBounds(lines));
+    addTable(std::move(columns), bounds);
 }
 
 void Flow::addObject(const Item& item)

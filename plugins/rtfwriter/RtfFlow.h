@@ -48,7 +48,7 @@ private:
     void addSpace(Twips end, pages::Colour = pages::noColour);
     Twips takeSpace(Twips end);
     void addLine(const Item&);
-    void addLevelLines(Items);
+    void addLevelLines(Items, const TwipRect& bounds);
     void addObject(const Item&);
     void addTabbedLine(const Bands& columns);
     void endCell();

@@ -159,8 +159,8 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
         // Some word processors leave a white hairline between cells of one colour, unless a border covers it.
         if (std::exchange(colourBefore, colour) == colour && colour != pages::noColour)
             definition += "\\clbrdrl\\brdrs\\brdrw5" + word("brdrcf", m_tables.numberOf(colour));
-        // They leave a white strip below the others if one cell has a line there.
-        if (colour != pages::noColour && highestLine > 0)
+        // They leave a strip without colour below the others if one cell has a line there.
+        if (colour != pages::noColour && colour != m_background && highestLine > 0)
             definition += writeBorder({{}, {.colour = colour, .lineWidth = highestLine}}, "\\clbrdrb", vxLSSingleLine);
         definition += writeCellFormat(column) + word("cellx", right - m_area.left);
     };

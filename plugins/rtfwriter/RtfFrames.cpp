@@ -14,17 +14,10 @@ bool reachesInto(const TwipRect& rect, const TwipRect& area)
     return rect.top < area.bottom - overlap && rect.bottom > area.top + overlap;
 }
 
-// Those without lines are seen by their colour, unless that is the paper's.
-bool isFrame(const pages::Box& box)
-{
-    constexpr pages::Colour white = 0xFFFFFF;
-    return box.hasLines() || (box.isVisible() && box.border.background != white);
-}
-
 bool goThrough(std::span<const pages::Box> frames, const pages::Section& upper, const pages::Section& lower)
 {
     return std::ranges::any_of(frames, [&](const pages::Box& frame) {
-        return isFrame(frame) && reachesInto(frame.rect, upper.rect) && reachesInto(frame.rect, lower.rect);
+        return isSeen(frame) && reachesInto(frame.rect, upper.rect) && reachesInto(frame.rect, lower.rect);
     });
 }
 
@@ -61,7 +54,7 @@ std::vector<pages::Box> findFrames(Sections sections, const TwipRect& area, cons
         const auto reached = std::ranges::count_if(sections, isReached);
         auto meets = [&](const pages::Box& upright) { return !box.rect.intersectionWith(upright.rect).isEmpty(); };
         const bool isLong = reached > 1 || box.rect.bottom > area.bottom + overlapOfNeighbours;
-        if (isFrame(box) && reached > 0 && (isLong || std::ranges::any_of(all.uprights, meets)))
+        if (isSeen(box) && reached > 0 && (isLong || std::ranges::any_of(all.uprights, meets)))
             frames.push_back(box);
     }
     auto isHere = [&](const pages::Box& frame) { return reachesInto(frame.rect, area); };
@@ -229,9 +222,24 @@ bool isFramed(Twips top, std::span<const pages::Box> frames)
         frames, [&](const pages::Box& frame) { return frame.rect.top <= top && frame.rect.bottom > top; });
 }
 
+// Where a line lies a little below a coloured row, the colour goes on to it. Otherwise the line would move up.
+void extendColours(std::vector<pages::Box>& frames, std::span<const pages::Box> across)
+{
+    for (pages::Box& frame : frames) {
+        const TwipRect rect = frame.rect;
+        for (const pages::Box& line : across) {
+            const Twips distance = line.rect.top - rect.bottom;
+            if (!frame.hasLines() && distance > 0 && distance <= overlapOfNeighbours && line.rect.left < rect.right
+                && line.rect.right > rect.left)
+                frame.rect.bottom = line.rect.top;
+        }
+    }
+}
+
 // Returns where the rows begin and end, and moves all lines there. Those across the page are added to the frames.
 std::vector<Twips> alignToRows(Sections sections, std::vector<pages::Box>& frames, std::vector<pages::Box> across)
 {
+    extendColours(frames, across);
     std::vector<TwipRect> places;
     std::ranges::transform(sections, std::back_inserter(places), &pages::Section::rect);
     std::ranges::transform(frames, std::back_inserter(places), &pages::Box::rect);

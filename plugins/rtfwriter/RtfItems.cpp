@@ -21,6 +21,15 @@ void collectLines(const pages::Content& content, Items& items)
 
 namespace {
 
+pages::Colour findColourBehind(const pages::Content& content, const pages::Object& object, pages::Colour ofSection)
+{
+    for (const pages::Drawing& drawing : content.drawings) {
+        if (drawing.border.background != pages::noColour && drawing.rect.unionWith(object.contentRect) == drawing.rect)
+            ofSection = drawing.border.background;
+    }
+    return ofSection;
+}
+
 // Not every box becomes a cell, but a light text needs the colour of the one behind it.
 pages::Colour findShading(const pages::Content& content, const pages::Object& object, pages::Colour ofSection)
 {
@@ -30,11 +39,7 @@ pages::Colour findShading(const pages::Content& content, const pages::Object& ob
     const pages::Colour colour = getLargestFont(object.text.paragraphs[0].lines[0]).colour;
     if ((colour & 0xFF) + (colour >> 8 & 0xFF) + (colour >> 16 & 0xFF) < light)
         return ofSection;
-    for (const pages::Drawing& drawing : content.drawings) {
-        if (drawing.border.background != pages::noColour && drawing.rect.unionWith(object.contentRect) == drawing.rect)
-            ofSection = drawing.border.background;
-    }
-    return ofSection;
+    return findColourBehind(content, object, ofSection);
 }
 
 // A cell is as large as the frame, so that frames that touch on the page are one table.
@@ -47,6 +52,8 @@ TwipRect getCellPlace(const pages::Object& object, const pages::Box& box)
         : rect;
 }
 
+bool isWithoutContent(const pages::Object& object) { return !object.picture && !object.grid && object.text.isEmpty(); }
+
 // Whether something lies in a frame, which then is a box around it.
 bool holdsOthers(const pages::Object& frame, const pages::Section& section)
 {
@@ -55,11 +62,11 @@ bool holdsOthers(const pages::Object& frame, const pages::Section& section)
     });
 }
 
-// A blank keeps the frame of a text, which may be a box around a picture.
+// A blank keeps the frame and the colour of a text, which may be a box around a picture.
 bool isBoxAround(const pages::Object& frame, const pages::Section& section)
 {
     std::u16string buffer;
-    return !frame.text.isEmpty() && getBox(frame).hasLines()
+    return !frame.text.isEmpty() && getBox(frame).isVisible()
         && frame.text.getText(buffer).find_first_not_of(u' ') == std::u16string_view::npos
         && std::ranges::any_of(section.objects, [&](const pages::Object& other) {
                return &other != &frame && other.rect.unionWith(frame.rect) == frame.rect;
@@ -80,6 +87,23 @@ bool holdsOthersBesideText(const pages::Object& frame, const pages::Section& sec
     });
 }
 
+// Returns the colour of a section in a subreport if it has no objects. With lines on it, it is a box around them.
+pages::Box findStrip(const pages::Object& subreport, const pages::Section& inner)
+{
+    pages::Box strip {inner.rect.intersectionWith(subreport.contentRect), {.background = inner.background}};
+    if (!inner.objects.empty() || strip.rect.isEmpty())
+        strip = {};
+    return strip;
+}
+
+bool holdsLines(const pages::Box& strip, const pages::Content& content)
+{
+    return std::ranges::any_of(content.drawings, [&](const pages::Drawing& line) {
+        return getBox(line).border.top != vxLSNoLine && line.rect.top >= strip.rect.top
+            && line.rect.top < strip.rect.bottom;
+    });
+}
+
 } // namespace
 
 const pages::Object emptyObject {};
@@ -90,21 +114,20 @@ void collectObjects(
     if (section.background != pages::noColour)
         coloured = &section;
     const pages::Colour ofSection = coloured ? coloured->background : pages::noColour;
-    // A frame without text may be a box to tick.
+    // A frame without text may be a box to tick, or a bar.
     auto isFreeFrame = [&](const pages::Object& frame) {
-        return getBox(frame).hasLines() && !holdsOthers(frame, section);
+        return isSeen(getBox(frame), findColourBehind(content, frame, ofSection)) && !holdsOthers(frame, section);
     };
     for (const pages::Object& object : section.objects) {
         if (object.subreport) {
             collectLines(*object.subreport, items);
             for (const pages::Section& inner : object.subreport->sections) {
                 collectObjects(*object.subreport, inner, items, coloured);
-                const pages::Box strip {
-                    inner.rect.intersectionWith(object.contentRect), {.background = inner.background}};
-                if (inner.objects.empty() && strip.isVisible() && !strip.rect.isEmpty())
+                const pages::Box strip = findStrip(object, inner);
+                if (strip.isVisible() && !holdsLines(strip, *object.subreport))
                     items.push_back({strip.rect, &emptyObject, strip, ofSection});
             }
-        } else if (object.isVisible && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))
+        } else if (object.isVisible && (!isWithoutContent(object) || isFreeFrame(object))
             && !isBoxAround(object, section)) {
             const pages::Box box = holdsOthersBesideText(object, section) ? pages::Box() : getBox(object);
             const pages::Colour shading = findShading(content, object, ofSection);
@@ -138,14 +161,17 @@ static void collectFrames(const pages::Content& content, Frames& frames)
                 frames.boxes.push_back(getBox(object));
                 collectFrames(*object.subreport, frames);
                 for (const pages::Section& inner : object.subreport->sections) {
+                    const pages::Box strip = findStrip(object, inner);
+                    if (strip.isVisible() && holdsLines(strip, *object.subreport))
+                        frames.boxes.push_back(strip);
                     if (endsRow(inner, frames.shades))
                         frames.shades.back().rect.bottom = inner.rect.bottom;
                     else if (inner.background != pages::noColour)
                         frames.shades.push_back({inner.rect, {.background = inner.background}});
                 }
             } else if (object.isVisible
-                && ((isEmptyFrame(object) && holdsOthers(object, section)) || isBoxAround(object, section)
-                    || holdsOthersBesideText(object, section))) {
+                && ((isWithoutContent(object) && getBox(object).isVisible() && holdsOthers(object, section))
+                    || isBoxAround(object, section) || holdsOthersBesideText(object, section))) {
                 pages::Box box = getBox(object);
                 const Twips beside = box.hasLines() ? overlapOfNeighbours / 2 : 0;
                 const TwipRect& area = section.rect;
@@ -154,6 +180,13 @@ static void collectFrames(const pages::Content& content, Frames& frames)
             }
         }
     }
+}
+
+bool isSeen(const pages::Box& box, pages::Colour behind)
+{
+    constexpr pages::Colour white = 0xFFFFFF;
+    auto onPaper = [](pages::Colour colour) { return colour == pages::noColour ? white : colour; };
+    return box.hasLines() || (box.isVisible() && box.border.background != onPaper(behind));
 }
 
 double getSize(const pages::Box& box) { return 1. * box.rect.width() * box.rect.height(); }

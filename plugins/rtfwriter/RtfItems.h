@@ -39,6 +39,7 @@ struct Frames {
     std::vector<pages::Box> shades; // coloured sections of subreports
 };
 Frames collectFrames(const pages::Content&);
+bool isSeen(const pages::Box&, pages::Colour behind = pages::noColour); // White is the paper's colour.
 double getSize(const pages::Box&); // Larger boxes lie behind smaller ones.
 
 bool isPlainText(const Item&); // a text without a visible frame

@@ -33,6 +33,7 @@ private:
 
 RtfJob::RtfJob(const QPFReportRecord& report, const char16_t* extension)
     : PageFormatJob(extension)
+    , m_tables(report.locale)
 {
     for (auto [name, text] : {std::pair {"title", report.title}, {"subject", report.subject}, {"author", report.author},
              {"keywords", report.keywords}}) {

@@ -9,6 +9,22 @@
 
 namespace rtf {
 
+static constexpr plat::LocaleId japanese = 1041, korean = 1042, chinese = 2052;
+
+static plat::LocaleId findLanguageOfChineseLetters(plat::LocaleId user)
+{
+    for (const plat::LocaleId locale : {japanese, korean, chinese}) {
+        if (plat::primaryLanguage(user) == plat::primaryLanguage(locale))
+            return user;
+    }
+    return chinese;
+}
+
+Tables::Tables(plat::LocaleId user)
+    : m_chineseLetters(findLanguageOfChineseLetters(user))
+{
+}
+
 static long toHalfPoints(Twips size) { return std::max((size + 5L) / 10, 2L); }
 
 void appendWord(std::string& out, std::string_view name, long value)
@@ -221,6 +237,15 @@ const std::string& Tables::getLook(const pages::Run& run)
     return m_looks.emplace_back(Look {font, run.isRightToLeft, std::move(look)}).words;
 }
 
+// Word processors choose the forms of letters and the place of "，" by the language.
+plat::LocaleId Tables::findLanguage(const pages::Run& run, std::u16string_view text) const
+{
+    auto isHangul = [](char16_t unit) { return unit >= 0xAC00 && unit < 0xD7A4; };
+    return run.font->characterSet == plat::japaneseCharacterSet ? japanese
+        : std::ranges::any_of(text, isHangul)                   ? korean
+                                                                : m_chineseLetters;
+}
+
 void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_view text, LineEnd end)
 {
     if (text.empty())
@@ -231,8 +256,7 @@ void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_v
     else if (m_lessSpace > 0)
         out += word("expndtw", -m_lessSpace) + ' ';
     if (std::ranges::any_of(text, pages::isEastAsian)) { // These letters have a font and a language of their own.
-        const bool isJapanese = run.font->characterSet == plat::japaneseCharacterSet;
-        out += "\\dbch" + word("af", numberOf(*run.font)) + (isJapanese ? "\\langfe1041 " : " ");
+        out += "\\dbch" + word("af", numberOf(*run.font)) + word("langfe", findLanguage(run, text)) + " ";
     }
     if (run.characterSpacing > 0 && end == LineEnd::here) { // where only some programs count the space
         const std::vector<plat::CharacterBreak> characters = plat::findBreaks(text);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/locale/Locale.h"
 #include "plugins/documents/PageParts.h"
 
 // Pieces of RTF. They are ASCII throughout.
@@ -30,6 +31,8 @@ class Tables {
 public:
     enum class LineBreaks { kept, dropped };
 
+    explicit Tables(plat::LocaleId user);
+
     int numberOf(pages::Colour);
     const std::string& writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
     // Begins with the size of the paragraph's end mark. The object's hyperlink leads from all of the text.
@@ -40,8 +43,11 @@ public:
 private:
     int numberOf(const pages::Font&);
     const std::string& getLook(const pages::Run&);
+    plat::LocaleId findLanguage(const pages::Run&, std::u16string_view text) const; // of letters of East Asia
     enum class LineEnd { here, later };
     void appendRun(std::string& out, const pages::Run&, std::u16string_view text, LineEnd);
+
+    const plat::LocaleId m_chineseLetters; // their language, which is the user's if that has them
 
     // What comes before a run's text.
     struct Look {

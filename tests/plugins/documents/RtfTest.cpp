@@ -1,4 +1,5 @@
 #include "SampleReport.h"
+#include "UserLocale.h"
 #include "ktlib/drawing/FontManager.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
@@ -226,6 +227,25 @@ TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
         AllOf(ContainsRegex("rtlpar.ql.*u1508"), ContainsRegex("dbch.af[0-9].langfe1041 .u20385")));
 }
 
+// Word processors place "，" and "。" as the language has them.
+TEST_F(Rtf, lettersOfEastAsiaHaveTheirLanguage)
+{
+    addText(u"GF2", u"光點，한빛", {0, 0, 3000, 300});
+    addText(u"GF2", u"한빛", {4000, 0, 6000, 300});
+    addText(u"GF2", u"光點，", {0, 400, 3000, 700});
+    const std::pair<const char*, const char*> cases[] = {
+        {"zh_TW.UTF-8", "1028"}, {"ko_KR.UTF-8", "1042"}, {"de_DE.UTF-8", "2052"}};
+    for (const auto& [locale, language] : cases) {
+        const UserLocale user(locale);
+        for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText, vxEFTWordForWindows}) {
+            EXPECT_THAT(exportAs(type, "out.rtf"),
+                AllOf(ContainsRegex("langfe1042 .u-10916"),
+                    ContainsRegex("langfe" + std::string(language) + " .u20809[^}]*u-244.}")))
+                << locale;
+        }
+    }
+}
+
 // A line of the editable form is a paragraph with tabs, or a table row.
 TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
 {
@@ -280,6 +300,23 @@ TEST_F(Rtf, theEditableFormKeepsColouredBandsAndBoxesToTick)
     const Late box = addText(u"GF2", u"", {0, 100, 240, 340});
     putFrame(box);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh320.clbrdrt.brdrs"));
+}
+
+TEST_F(Rtf, fieldsWithoutLettersKeepTheirColour)
+{
+    report(u"FormulaFields")(u"Add", u"Blank", u"' '");
+    auto countColours = [&] { return countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "\\clcbpat"); };
+    const std::size_t before = countColours();
+    const Late bar = section(u"GF2")(u"AddFieldObject", u"{@Blank}", 3000, 100);
+    bar.put(u"CanGrow", false);
+    bar.put(u"Width", 2000);
+    bar.put(u"Height", 240);
+    bar.put(u"BackColor", 0xFFFFFF); // as the paper
+    EXPECT_EQ(countColours(), before);
+    bar.put(u"BackColor", 0x00A0E0);
+    EXPECT_GT(countColours(), before);
+    addText(u"GF2", u"5 %", {3100, 100, 3700, 340});
+    EXPECT_GT(countColours(), before);
 }
 
 // A cell is as high as its row, while the box may be a little lower than the text beside it.
@@ -499,6 +536,37 @@ TEST_F(Rtf, aColouredStripInASubreportIsDrawn)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh100.clcbpat"));
 }
 
+TEST_F(Rtf, aColouredSectionWithNothingButLinesKeepsThemAndItsColour)
+{
+    const Late frame = section(u"RH")(u"AddSubreportObject", u"Inner", 0, 2200);
+    putFrame(frame, vxLSNoLine);
+    for (const Late& strip : {section(u"GF2"), frame(u"OpenSubreport")(u"Sections")[u"RH"]}) {
+        strip.put(u"Height", 900);
+        strip.put(u"BackColor", 0x0090F0);
+        frame.put(u"Height", 900);
+        const std::string line = "[^\n]*\n([^\n]*fs2[^\n]*\n)?[^\n]*brdrt.brdrs[^\n]*";
+        strip(u"AddLineObject", 100, 500, 3000, 500);
+        EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh900.clcbpat" + line + "cell"));
+        strip(u"AddLineObject", 4000, 500, 7000, 500); // beside it
+        EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clcbpat[^\n]*clcbpat" + line + "cell"));
+        strip.put(u"BackColor", 0xFFFFFF);
+    }
+}
+
+TEST_F(Rtf, theColourOfASectionInASubreportGoesOnBesideALine)
+{
+    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Inner", 0, 0);
+    putFrame(frame, vxLSNoLine);
+    frame.put(u"Left", 0);
+    frame.put(u"Width", section(u"GF2")(u"Width"));
+    const Late heading = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    heading.put(u"BackColor", 0x0090F0);
+    heading(u"AddTextObject", u"Harbour", 0, 0);
+    heading(u"AddLineObject", 0, 400, 3000, 400);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("Harbour[^~]*cellx3000[^\n]*clcbpat[0-9]+.cellx[^\n]*\n[^\n]*brdrt"));
+}
+
 // Some word processors draw tables in cells a little further right.
 TEST_F(Rtf, allRowsOfTablesSideBySideAreDrawnInTheSameWay)
 {
@@ -581,6 +649,17 @@ TEST_F(Rtf, theColourOfABoxGoesOnBesideTheLineBelowAFrame)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex(
             "brdrb.brdrs.brdrw20.brdrcf([0-9]+).clcbpat[0-9]+.cellx[0-9]+(.clbrdr[^\n]*)?\n[^\n]*\n[^\n]*framed"));
+}
+
+// Its strip would lie over the outer frame.
+TEST_F(Rtf, theLineBelowAFrameInAColouredBoxLeavesTheBoxWhole)
+{
+    section(u"RF").put(u"Suppress", false);
+    section(u"RF")(u"AddBoxObject", 0, 0, 9000, 1200).put(u"FillColor", 0xF0E0D0);
+    section(u"RF")(u"AddBoxObject", 200, 200, 8800, 1000);
+    addText(u"RF", u"framed", {240, 240, 3000, 500});
+    EXPECT_FALSE(std::regex_search(
+        exportAs(vxEFTEditableRichText, "out.rtf"), std::regex("brdrcf(\\d+)\\\\clcbpat\\1\\\\cellx")));
 }
 
 TEST_F(Rtf, aFrameIsDrawnAroundItsTextAndWhatLiesBesideThat)
@@ -785,6 +864,22 @@ TEST_F(Rtf, aColouredRowInASubreportKeepsTheLinesBetweenItsColumns)
     const std::string row = "trrh4[15]0" + cell + "1500" + cell + "3000[^\n]*\n[^\n]*";
     EXPECT_THAT(
         exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(ContainsRegex(row + "RH"), ContainsRegex(row + "RF")));
+}
+
+TEST_F(Rtf, aLineALittleBelowAColouredRowOfASubreportKeepsItsPlace)
+{
+    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Parcels", 0, 0);
+    putFrame(frame, vxLSNoLine);
+    const Late row = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    const Late end = frame(u"OpenSubreport")(u"Areas")[u"RH"](u"Sections")(u"Add");
+    row.put(u"Height", 330);
+    row.put(u"BackColor", 0xF0E0D0);
+    end.put(u"Height", 80);
+    row(u"AddTextObject", u"by train", 1600, 50).put(u"Width", 1000);
+    row(u"AddLineObject", 1500, 0, 1500, 60, end);
+    end(u"AddLineObject", 0, 60, 3000, 60);
+    EXPECT_THAT(
+        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh430.clbrdrb[^\n]*\n[^\n]*\n[^\n]*by train"));
 }
 
 // A paragraph with a border would cut the table in two.
