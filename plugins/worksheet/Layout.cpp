@@ -322,8 +322,8 @@ bool fit(const Axis& columns, const Places& places)
         && std::ranges::none_of(places.objects, isMoved);
 }
 
-// Whether a box or a line would touch a frame if the narrow gap between them got no column. An edge in another section
-// may lie in that.
+// Whether a frame would touch another one if the narrow gap between them got no column. An edge in another section may
+// lie in that.
 bool isBesideNarrowGap(const pages::Extent& extent, std::span<const pages::Extent> frames)
 {
     return std::ranges::any_of(frames, [&](const pages::Extent& frame) {
@@ -452,7 +452,7 @@ void divideWideOnes(Axis& columns)
 } // namespace
 
 // A gap between objects gets a column only if it is wide.
-Axis Layout::makeColumnsByPosition(const pages::Page* first) const
+Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
 {
     const bool isLikePage = first != nullptr;
     Places places;
@@ -469,7 +469,7 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
     const bool hasLaterGrids = isLikePage && shown.gridDesigns.size() < places.gridCount;
     const std::optional width = getConstantWidth();
     if (width && !hasLaterGrids && haveRoom(Axis(*width), places) && (!isLikePage || fit(Axis(*width), places)))
-        return Axis(*width);
+        return {Axis(*width), Axis(*width)};
 
     Axis columns(usualColumnWidth);
     std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
@@ -492,9 +492,8 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
         columns.addEdge(object->left + object->width, narrowestGap);
     if (width) { // Otherwise, the objects of the chosen area have no further columns.
         for (const pages::Extent& line : places.lines) {
-            const Twips tolerance = isBesideNarrowGap(line, places.frames) ? closeToEdge : narrowestGap / 2;
             for (const Twips edge : {line.left, line.right})
-                columns.addEdge(edge, std::min(tolerance, (line.right - line.left) / 10));
+                columns.addEdge(edge, std::min(closeToEdge, (line.right - line.left) / 10));
         }
     }
     for (std::size_t count = SIZE_MAX; width && count != columns.getCount();) { // a new edge may attract others
@@ -512,9 +511,12 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
         const Twips end = places.objects.empty() ? 0 : std::ranges::max(places.objects, {}, &Place::right).right;
         endAt(hasLaterGrids ? std::max(end, first->printableSize.width) : end, columns);
     }
+    Axis divided = columns;
     if (hasLaterGrids)
-        divideWideOnes(columns);
-    return width && columns.getCount() > xls::maxColumns ? Axis(*width) : columns;
+        divideWideOnes(divided);
+    if (width && divided.getCount() > xls::maxColumns)
+        return {Axis(*width), Axis(*width)};
+    return {columns, divided};
 }
 
 // --- Rows

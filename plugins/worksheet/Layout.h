@@ -36,9 +36,13 @@ protected:
     enum class OtherAreas { ignored, standIn };
     std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
     std::optional<Twips> getConstantWidth() const; // of the columns that nothing widens
+    struct Columns {
+        Axis whole;
+        Axis divided; // so that the cross-tabs of later pages find an edge near each of their own
+    };
     // The columns of a sheet that looks like the pages also follow boxes, lines, borders, and the cross-tabs of the
     // first page. Other sheets have no such page.
-    Axis makeColumnsByPosition(const pages::Page* first) const;
+    Columns makeColumnsByPosition(const pages::Page* first) const;
 
     const QPFReportRecord& m_report;
     const QPFWorksheetOptions m_options;

@@ -16,7 +16,7 @@ constexpr Twips visibly = 50; // between edges that get rows of their own
 // The cells of one page. The next page uses their memory.
 class PageCells {
 public:
-    PageCells(const GridDesigns&, const DetailObjects&, const Axis& columns, CellMaker&);
+    PageCells(const GridDesigns&, const DetailObjects&, const Axis& columns, const Axis& wholeColumns, CellMaker&);
 
     void arrange(const pages::Page&, Sections, bool wantsRepeated);
 
@@ -66,6 +66,7 @@ private:
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
     void endBesideBoxes();
     void makeRows(Sections);
+    const Axis& chooseColumns(Twips left, Twips right) const;
     xls::Range findRange(const TwipRect&);
     bool isTotal(const Item&) const;
     void widen(std::size_t row, std::size_t lastColumn);
@@ -88,6 +89,7 @@ private:
     const GridDesigns& m_grids;
     const DetailObjects& m_detailObjects;
     const Axis& m_columns;
+    const Axis& m_wholeColumns; // the same, undivided
     CellMaker& m_cells;
     const pages::Page* m_page = nullptr;
     bool m_wantsRepeated = true;
@@ -107,11 +109,12 @@ private:
     std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
 
-PageCells::PageCells(
-    const GridDesigns& grids, const DetailObjects& detailObjects, const Axis& columns, CellMaker& cells)
+PageCells::PageCells(const GridDesigns& grids, const DetailObjects& detailObjects, const Axis& columns,
+    const Axis& wholeColumns, CellMaker& cells)
     : m_grids(grids)
     , m_detailObjects(detailObjects)
     , m_columns(columns)
+    , m_wholeColumns(wholeColumns)
     , m_cells(cells)
 {
 }
@@ -140,6 +143,15 @@ static void keepWithinSections(pages::Box& box, Sections sections)
     box.rect.bottom = end;
 }
 
+// Whether two lines across share a row's edge, so that only one of them would be seen.
+static bool formDoubleLine(const pages::Box& one, const pages::Box& other)
+{
+    return one.border.top == vxLSSingleLine && other.border.top == vxLSSingleLine
+        && one.border.colour == other.border.colour && one.rect.left == other.rect.left
+        && one.rect.right == other.rect.right && one.rect.top != other.rect.top
+        && std::abs(one.rect.top - other.rect.top) <= visibly;
+}
+
 // Adds the backgrounds of the sections, and the drawings that meet them.
 void PageCells::addBoxes(const pages::Content& content, Sections sections)
 {
@@ -152,11 +164,20 @@ void PageCells::addBoxes(const pages::Content& content, Sections sections)
         if (std::ranges::none_of(sections, meets))
             continue;
         pages::Box box = getBox(drawing);
-        if (drawing.kind == pages::Drawing::Kind::box)
+        if (drawing.kind == pages::Drawing::Kind::box) {
             keepWithinSections(box, sections);
-        (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(box);
-        if (drawing.kind == pages::Drawing::Kind::box)
+            m_boxes.push_back(box);
             m_drawnBoxes.push_back(box.rect);
+            continue;
+        }
+        constexpr std::ptrdiff_t mostNeighbours = 100;
+        auto recent = m_lines | std::views::reverse | std::views::take(mostNeighbours);
+        const auto other =
+            std::ranges::find_if(recent, [&](const pages::Box& line) { return formDoubleLine(line, box); });
+        if (other != recent.end())
+            other->border.top = vxLSDoubleLine;
+        else
+            m_lines.push_back(box);
     }
 }
 
@@ -240,7 +261,7 @@ TwipRect PageCells::getPlace(
         return rect;
     const auto details = m_detailObjects.find(subreport ? subreport->name.view() : u"");
     if (details != m_detailObjects.end())
-        rect.left += findLeft(object, section, details->second, subreport ? subreport->rect.left : 0, m_columns)
+        rect.left += findLeft(object, section, details->second, subreport ? subreport->rect.left : 0, m_wholeColumns)
             - object.rect.left;
     return rect;
 }
@@ -536,6 +557,13 @@ void PageCells::widen(std::size_t row, std::size_t lastColumn)
     m_isTaken[row].resize(block.rows[row].cells.size());
 }
 
+// Columns may be divided for cross-tabs, which lie exactly on the edges. Other objects use whole ones.
+const Axis& PageCells::chooseColumns(Twips left, Twips right) const
+{
+    auto isEdge = [&](Twips x) { return m_columns.getStart(m_columns.findNearestEdge(x)) == x; };
+    return isEdge(left) && isEdge(right) ? m_columns : m_wholeColumns;
+}
+
 // Returns at least one cell, and creates the cells.
 xls::Range PageCells::findRange(const TwipRect& rect)
 {
@@ -547,7 +575,10 @@ xls::Range PageCells::findRange(const TwipRect& rect)
         return std::pair(first, std::max(behind, first + 1) - 1);
     };
     const auto [firstRow, lastRow] = find(m_rows, rect.top, rect.bottom, block.rows.size());
-    const auto [firstColumn, lastColumn] = find(m_columns, rect.left, rect.right, xls::maxColumns);
+    const Axis& columns = chooseColumns(rect.left, rect.right);
+    const auto [first, last] = find(columns, rect.left, rect.right, xls::maxColumns);
+    const auto [firstColumn, lastColumn] =
+        find(m_columns, columns.getStart(first), columns.getStart(last + 1), xls::maxColumns);
     for (std::size_t row = firstRow; row <= lastRow; ++row)
         widen(row, lastColumn);
     return {firstRow, lastRow, firstColumn, lastColumn};
@@ -580,14 +611,16 @@ void PageCells::drawLine(const pages::Box& line)
             std::swap(border.top, border.bottom);
         rect = {rect.left, m_rows.getStart(row), rect.right, m_rows.getStart(row + 1)};
     } else {
-        std::size_t column = m_columns.locate(rect.left).index;
+        const Axis& columns = chooseColumns(rect.left, rect.left);
+        const Twips edge = columns.getStart(columns.findNearestEdge(rect.left));
+        std::size_t column = m_columns.findNearestEdge(edge);
         // Nothing needs a column behind the last line of a sheet, unlike that before the next part of a cross-tab.
         auto liesBehind = [&](const Item& item) { return item.rect.left >= rect.left; };
-        const bool endsSheet =
-            column > 0 && column == m_columns.getCount() && std::ranges::none_of(m_items, liesBehind);
-        column -= endsSheet && m_columns.findNearestEdge(rect.left) == column ? 1 : 0;
-        if (m_columns.findNearestEdge(rect.left) > column)
+        const bool endsSheet = column == m_columns.getCount() && std::ranges::none_of(m_items, liesBehind);
+        if (column > 0 && (rect.left < edge || endsSheet)) {
+            --column;
             std::swap(border.left, border.right);
+        }
         rect = {m_columns.getStart(column), rect.top, m_columns.getStart(column + 1), rect.bottom};
     }
     drawBox({rect, border});
@@ -599,7 +632,7 @@ bool PageCells::isTotal(const Item& item) const
     if (!item.section || item.section->kind == pages::Section::Kind::detail || !isValue(*item.object))
         return false;
     const Twips left = item.rect.left;
-    return std::abs(left - m_columns.getStart(m_columns.findNearestEdge(left))) <= closeToEdge;
+    return std::abs(left - m_wholeColumns.getStart(m_wholeColumns.findNearestEdge(left))) <= closeToEdge;
 }
 
 // A large mark such as "DRAFT" gets a row that has room, if it can't have its own ones.
@@ -734,14 +767,18 @@ void PageCells::fill(const Item& item)
     else if (isAtLeft)
         m_framedColumns.erase(range.firstColumn);
     shrinkIfHemmedIn(cell.style, m_isTaken[range.firstRow], range.firstColumn, range.lastColumn);
+    const bool isAcrossPage = range.lastColumn > range.firstColumn && width >= m_page->printableSize.width / 10 * 9;
     if (cell.style.overflow != xls::Style::Overflow::spills)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
     Twips height = m_cells.getNeededHeight(cell, *item.object, width);
-    // If a text needs more lines here than on the page, its columns become as wide as its lines there.
+    // If a text needs more lines here than on the page, its columns become as wide as its lines there. One across the
+    // page rather takes a single further line, or the tables on it would become wider.
     const pages::Extent text = getTextExtent(*item.object);
     if (const Twips wanted = CellMaker::getCellWidth(cell, text.right - text.left);
         width < wanted && cell.style.overflow == xls::Style::Overflow::wraps) {
-        if (const Twips lower = m_cells.getNeededHeight(cell, *item.object, wanted); lower < height) {
+        const Twips line = getHeight(item.object->text.paragraphs[0].lines[0]);
+        const Twips accepted = isAcrossPage && wanted - width > closeToEdge ? line + line / 2 : 0;
+        if (const Twips lower = m_cells.getNeededHeight(cell, *item.object, wanted); lower < height - accepted) {
             width = wanted;
             height = lower;
         }
@@ -913,23 +950,39 @@ class PageLayout final : public Layout {
 public:
     PageLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
         : Layout(report, options, {.convertsDatesToTexts = options.convertDateToString != 0})
-        , m_pageCells(m_grids, m_detailObjects, m_columns, m_cells)
+        , m_pageCells(m_grids, m_detailObjects, m_columns, m_wholeColumns, m_cells)
     {
     }
 
 private:
     void arrange(const pages::Page& page, Sections sections, bool wantsRepeated) override
     {
-        if (!std::exchange(m_hasColumns, true))
-            m_columns = makeColumnsByPosition(&page);
+        if (!std::exchange(m_hasColumns, true)) {
+            Columns columns = makeColumnsByPosition(&page);
+            m_columns = std::move(columns.divided);
+            m_wholeColumns = std::move(columns.whole);
+        }
         m_pageCells.arrange(page, sections, wantsRepeated);
         if (!m_options.pageBreaks)
             m_pageCells.block.columnBreaks.clear();
         add(m_pageCells.block, m_pageCells.sources);
         for (const auto& [first, last, width] : m_pageCells.neededWidths)
-            widenColumns(first, last, width);
+            widenAlike(first, last, width);
     }
 
+    // Equal columns below a wide text stay equal.
+    void widenAlike(std::size_t first, std::size_t last, Twips width)
+    {
+        std::int64_t present = 0;
+        for (std::size_t column = first; column <= last; ++column)
+            present += getColumnWidth(column);
+        if (width <= present || present <= 0)
+            return;
+        for (std::size_t column = first; column <= last; ++column)
+            widenColumns(column, column, pages::limit(getColumnWidth(column) * std::int64_t {width} / present + 1));
+    }
+
+    Axis m_wholeColumns {usualColumnWidth};
     PageCells m_pageCells;
     bool m_hasColumns = false;
 };

@@ -81,7 +81,7 @@ RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& o
         return object->kind != field && object->kind != text && !(isPicture && wanted.keepsPictures);
     });
     if (wanted.keepsPositions) {
-        m_columns = makeColumnsByPosition(nullptr);
+        m_columns = makeColumnsByPosition(nullptr).whole;
         return;
     }
     constexpr Twips narrowest = 120;

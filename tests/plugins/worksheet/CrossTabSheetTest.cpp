@@ -63,6 +63,15 @@ TEST_F(CrossTabSheet, itsColumnsAreAsWideAsOnThePage)
     }
 }
 
+// The columns are divided for it.
+TEST_F(CrossTabSheet, onALaterPageItMovesNoFigures)
+{
+    section(u"RF").put(u"NewPageBefore", true);
+    placeText(u"RH", u"paid").put(u"Width", 560);
+    placeText(u"RH", u"due", 680);
+    EXPECT_EQ(read(vxEFTExcel97, "round(width('paid') / 10)"), "68");
+}
+
 // A wide one goes on behind a column break.
 TEST_F(CrossTabSheet, printsOnAsManySheetsOfPaperAsItsReport)
 {

@@ -288,6 +288,45 @@ TEST_F(Worksheet, aSignatureLineEndsBesideABox)
     EXPECT_EQ(read(vxEFTExcel97, "lines()[1]"), "(0, 325)");
 }
 
+TEST_F(Worksheet, aLineToWriteOnTouchesNoSideOfItsFrame)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"RF")(u"AddBoxObject", 0, 0, 6000, 800);
+    section(u"RF")(u"AddLineObject", 160, 600, 5840, 600);
+    EXPECT_EQ(read(vxEFTExcel97, "lines()[1]"), "(16, 584)");
+}
+
+TEST_F(Worksheet, twoLinesOnOneEdgeBecomeADoubleOne)
+{
+    const std::string styles =
+        "{book.xf_list[sheet.cell_xf_index(r, 0)].border.bottom_line_style for r in range(sheet.nrows)}";
+    section(u"RF")(u"AddLineObject", 0, 300, 1440, 300);
+    EXPECT_EQ(read(vxEFTExcel97, styles), "{0, 1}");
+    section(u"RF")(u"AddLineObject", 2880, 300, 4320, 300);
+    section(u"RF")(u"AddLineObject", 0, 340, 1440, 340);
+    EXPECT_EQ(read(vxEFTExcel97, styles), "{0, 6}");
+}
+
+// It has room for one more line, but not for one in each of its paragraphs.
+TEST_F(Worksheet, aTextAcrossThePageKeepsEqualColumnsEqual)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"D").put(u"Suppress", true);
+    for (int i = 0; i < 5; ++i)
+        section(u"RH")(u"AddBoxObject", 2100 * i, 0, 2100 * i + 2100, 300);
+    report(u"FormulaFields")(u"Add", u"one", u"ReplicateString('stood still ', 34)"); // whose last line is full
+    report(u"FormulaFields")(u"Add", u"several", u"ReplicateString({@one} & Chr(10), 4)");
+    for (const char16_t* field : {u"{@one}", u"{@several}"}) {
+        const Late note = place(u"RF", field, 0);
+        note.put(u"Width", 10500);
+        note.put(u"CanGrow", true);
+        const bool isOne = field == std::u16string_view(u"{@one}");
+        EXPECT_EQ(
+            read(vxEFTExcel97, "len(set(widths())), start(sheet.ncols) == 1050"), isOne ? "(1, True)" : "(1, False)");
+        section(u"RF")(u"DeleteObject", note);
+    }
+}
+
 // Its frame ends a little behind a column, and its words do, too.
 TEST_F(Worksheet, aLetterheadWidensNoColumnOfTheTableBelow)
 {
