@@ -8,7 +8,6 @@
 
 namespace pages {
 
-static constexpr std::int32_t twipsPerInch = 1440;
 
 bool Box::hasLines() const
 {
@@ -104,22 +103,13 @@ std::string getSafeHyperlink(const Object& object)
     return url;
 }
 
-static std::shared_ptr<plat::Font> findFont(const Font& font, std::int32_t unitsPerInch)
-{
-    constexpr std::int32_t usualWeight = 400, boldWeight = 700;
-    return plat::findFont({.height = -plat::mulDiv(font.size, unitsPerInch, twipsPerInch),
-        .weight = font.isBold ? boldWeight : usualWeight,
-        .italic = font.isItalic,
-        .face = std::u16string(font.face.view())});
-}
-
 // Returns what a laid out line of the font has, so that values stand level with the texts beside them.
 static Twips measureLine(const Font& font)
 {
     thread_local Font last; // Most values have the font of the one before.
     thread_local Twips height = 0;
     if (height == 0 || font != last) {
-        const plat::FontMetrics& metrics = findFont(font, plat::pageUnitsPerInch)->getMetrics();
+        const plat::FontMetrics& metrics = findMeasure(font, plat::pageUnitsPerInch)->getMetrics();
         height =
             std::max(plat::mulDiv(metrics.height + metrics.externalLeading, twipsPerInch, plat::pageUnitsPerInch), 1);
         last = font;
@@ -268,8 +258,6 @@ void separateFrames(std::span<TextFrame> frames)
         }
     }
 }
-
-std::shared_ptr<plat::Font> findMeasure(const Font& font) { return findFont(font, twipsPerInch); }
 
 double getMeanWidth(const Run& run)
 {

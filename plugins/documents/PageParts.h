@@ -58,7 +58,6 @@ struct TextFrame {
 };
 void separateFrames(std::span<TextFrame>); // reorders them
 
-std::shared_ptr<plat::Font> findMeasure(const Font&); // whose device units are twips
 double getMeanWidth(const Run&); // of its characters, without their spacing
 
 inline bool isTurned(const Object& object) { return object.rotation == 90 || object.rotation == 270; }

@@ -12,12 +12,14 @@
 namespace html {
 
 // The order of drawing is that of pages::Content. The frame of a text cuts what is too long
-// for it, but neither marks above Thai letters nor what a browser draws a little further to the right or below.
+// for it, but neither marks above Thai letters nor what a browser draws a little further to the right or below. Some
+// fonts have wider blanks in Korean texts, unless they are asked not to follow the language.
 static constexpr std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
 .report-page{position:relative;z-index:0;margin:12px auto;overflow:hidden;background:#fff;box-shadow:0 1px 4px #0006;
 print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-page :is(div,a,p,img){position:absolute;margin:0;box-sizing:border-box}
 .report-page p{white-space:pre}
+.report-page:lang(ko) *{font-feature-settings:"locl" 0!important}
 .report-drawing{z-index:1}
 .report-over,.report-under :is(.report-border,.report-object){z-index:2}
 .report-border,.report-object{z-index:3}

@@ -1,5 +1,6 @@
 #include "plugins/pagereader/ObjectReader.h"
 
+#include "platform/drawing/Font.h"
 #include "plugins/pagereader/TextReader.h"
 
 namespace pages {
@@ -268,6 +269,17 @@ KTCode ObjectReader::takeOnlyValue()
     return success;
 }
 
+static Twips getWidth(const Font& font, const KTString& text)
+{
+    thread_local std::pair<Font, KTString> last; // Most values have the font of the one before.
+    thread_local Twips width = 0;
+    if (last.second != text || last.first != font) {
+        last = {font, text};
+        width = findMeasure(font)->getWidth(text);
+    }
+    return width;
+}
+
 KTCode ObjectReader::takePlainValue()
 {
     Field& field = *m_object.field;
@@ -284,12 +296,20 @@ KTCode ObjectReader::takePlainValue()
         format.rightIndent = limit(field.format->rightIndent);
         format.firstLineIndent = limit(field.format->firstLineIndent);
     }
+    const std::shared_ptr<const Font>& font = *TRY(getEntry(m_tables.fonts, m_record.fontIndex));
+    // What stands behind the digits of a negative number, such as a bracket, has its room behind the others.
+    const bool endsWithDigits = parts[Record::floatingTrailing].isEmpty() && field.fixedSuffix.isEmpty();
+    for (const int side : {Record::floatingTrailing, Record::fixedTrailing}) {
+        const KTString& longest = parts[side + 1];
+        if (format.alignment == vxRightAlign && endsWithDigits && !longest.isEmpty())
+            format.rightIndent += getWidth(*font, longest);
+    }
     KTString& text = m_record.text;
     if (!field.fixedPrefix.isEmpty() || !parts[Record::floatingLeading].isEmpty())
         text = field.fixedPrefix + parts[Record::floatingLeading] + text;
     text += parts[Record::floatingTrailing];
     text += field.fixedSuffix;
-    setPlainText(m_object.text, text, format, *TRY(getEntry(m_tables.fonts, m_record.fontIndex)));
+    setPlainText(m_object.text, text, format, font);
     return success;
 }
 

@@ -1,6 +1,17 @@
 #include "plugins/pagereader/Page.h"
 
+#include "platform/drawing/Font.h"
+
 namespace pages {
+
+std::shared_ptr<plat::Font> findMeasure(const Font& font, std::int32_t unitsPerInch)
+{
+    constexpr std::int32_t usualWeight = 400, boldWeight = 700;
+    return plat::findFont({.height = -plat::mulDiv(font.size, unitsPerInch, twipsPerInch),
+        .weight = font.isBold ? boldWeight : usualWeight,
+        .italic = font.isItalic,
+        .face = std::u16string(font.face.view())});
+}
 
 void Line::appendTo(std::u16string& text) const
 {

@@ -5,6 +5,7 @@
 #include "ktlib/base/KTString.h"
 
 namespace plat {
+class Font;
 class Picture;
 struct SymbolFont;
 } // namespace plat
@@ -41,6 +42,9 @@ struct Font {
     Colour colour = 0;
     bool operator==(const Font&) const = default;
 };
+
+inline constexpr std::int32_t twipsPerInch = 1440;
+std::shared_ptr<plat::Font> findMeasure(const Font&, std::int32_t unitsPerInch = twipsPerInch);
 
 struct Border {
     VXLineStyle left = vxLSNoLine;

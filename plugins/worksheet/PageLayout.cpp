@@ -399,7 +399,7 @@ static TwipRect findText(const pages::Object& object)
         std::min(object.contentRect.top + height, object.contentRect.bottom)};
 }
 
-// A box may stand in the empty part of a text's frame. One cell for both would hide its lines.
+// A box may stand in the empty part of a text's frame, or end there. One cell for both would hide its lines.
 void PageCells::endBesideBoxes()
 {
     for (const TwipRect& box : m_drawnBoxes) {
@@ -412,6 +412,10 @@ void PageCells::endBesideBoxes()
                 item.rect.right = std::min(item.rect.right, box.left);
             else if (text.left >= box.right)
                 item.rect.left = std::max(item.rect.left, box.right);
+            else if (text.bottom <= box.top)
+                item.rect.bottom = std::min(item.rect.bottom, box.top);
+            else if (text.top >= box.top && text.bottom <= box.bottom)
+                item.rect.bottom = std::min(item.rect.bottom, box.bottom);
         }
     }
 }

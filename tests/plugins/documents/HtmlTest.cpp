@@ -131,6 +131,21 @@ TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
     EXPECT_THAT(html, AllOf(HasSubstr("class=\"towns\""), HasSubstr("class=\"report-drawing rule\"")));
 }
 
+TEST_F(Html, amountsLeaveRoomForTheBracketOfNegativeOnes)
+{
+    const Late amount = addField(u"{sales.amount}");
+    amount.put(u"Left", 7000);
+    amount.put(u"NegativeType", std::int32_t {vxBracketed});
+    amount.put(u"HorAlignment", std::int32_t {vxRightAlign});
+    const std::string html = exportAs(vxEFTHTML40, "out.html");
+    const std::regex line(
+        "width:([0-9]+)px;height:[0-9]+px\"><p style=\"[^\"]*;width:([0-9.]+)px;text-align:right[^>]*>1,600");
+    std::vector<double> rooms;
+    for (auto found = std::sregex_iterator(html.begin(), html.end(), line); found != std::sregex_iterator(); ++found)
+        rooms.push_back(std::stod((*found)[1]) - std::stod((*found)[2]));
+    EXPECT_THAT(rooms, testing::ElementsAre(testing::Lt(1), testing::Gt(3)));
+}
+
 TEST_F(Html, linesLieOverWhatUnderlaysThem)
 {
     section(u"PH").put(u"UnderlaySection", true);

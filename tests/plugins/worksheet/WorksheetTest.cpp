@@ -597,6 +597,17 @@ TEST_F(Worksheet, aBoxInTheEmptyPartOfATextIsWhole)
     EXPECT_EQ(read(vxEFTExcel97, "width('Initials:') < 1100"), "True"); // Merged cells would hide its lines.
 }
 
+TEST_F(Worksheet, aBoxThatEndsInTheEmptyPartOfATextIsWhole)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"RF")(u"AddBoxObject", 0, 40, 5000, 640);
+    const Late text = placeText(u"RF", u"Initials:", 3000);
+    text.put(u"Top", 200);
+    text.put(u"Height", 900);
+    text.put(u"Width", 2000);
+    EXPECT_EQ(read(vxEFTExcel97, "style('Initials:').border.bottom_line_style"), "1");
+}
+
 TEST_F(Worksheet, aBoxToTickStandsBeforeItsHebrewText)
 {
     placeText(u"RF", u"\u2610 \u05D0\u05D1\u05D2");
