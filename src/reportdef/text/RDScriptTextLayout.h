@@ -76,6 +76,7 @@ public:
     // had no more lines than that.
     FittingLines fitLines(Twips height, Fit, std::int32_t firstLine = 0, std::int32_t maxLines = 0) const;
 
+    Twips getWidth() const; // of the longest line, with its indents
     // Returns the part of the box that the text covers, in the directions that are asked for.
     struct Tight {
         bool horizontal = false;

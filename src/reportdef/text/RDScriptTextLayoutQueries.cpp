@@ -132,6 +132,17 @@ RDScriptTextLayout::FittingLines RDScriptTextLayout::fitLines(
 
 // --- Bounds
 
+Twips RDScriptTextLayout::getWidth() const
+{
+    Twips width = 0;
+    for (const Line& line : m_lines) {
+        const Paragraph& paragraph = m_paragraphs[line.paragraph];
+        const bool isFirst = &line == &m_lines[paragraph.firstLine];
+        width = std::max(width, line.width + getIndentSum(paragraph.format.indents, isFirst));
+    }
+    return width;
+}
+
 TwipRect RDScriptTextLayout::layoutBounds(const TwipRect& box, Tight tight, std::int32_t angle) const
 {
     if (m_lines.empty())

@@ -138,6 +138,18 @@ TEST_F(WholeContent, valuesInTextsAreSeenToBeMissing)
 }
 
 // A character that is seen in part stands in all formats, which cut it at the frame as the page does.
+TEST_F(WholeContent, aDateBelowAHebrewLineIsShown)
+{
+    const std::u16string hebrew = u"הזמנה מספר ארוכה\n";
+    const Late object = details()(u"AddTextObject", hebrew, 0, 0);
+    object.put(u"Width", 2200);
+    object.put(u"Height", 600);
+    object(u"FieldElements")(u"Add", static_cast<std::int32_t>(hebrew.size() + 1), u"{lines.day}");
+    const std::string pixels = draw();
+    object(u"SetText", hebrew + u"12/25/2024");
+    EXPECT_TRUE(pixels == draw());
+}
+
 TEST_F(WholeContent, allFormatsHaveTheSameCharacters)
 {
     const Late object = details()(u"AddTextObject", u"Voucher 77812", 0, 0);

@@ -47,7 +47,7 @@ public:
         Twips needed = std::min(m_layout.getLongestWordWidth(), widestWord);
         if (heading.node->axis == RDGridAxis::rows) {
             m_layout.reformat(heading.isSummaryLabel() ? 2 * widestWord : widestLine, RDTextWrap::words);
-            needed = std::max(needed, m_layout.layoutBounds({}, {.horizontal = true}).width());
+            needed = std::max(needed, m_layout.getWidth());
         }
         return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
     }
@@ -149,8 +149,7 @@ Twips getNeededWidth(const PFReportObjectInfo& info, std::u16string_view text)
         return inOneLine;
     RDScriptTextLayout& layout = getScratchLayout();
     layOutFieldText(layout, text, widestLine, info, info.designedLook);
-    return std::max(
-        std::min(layout.getLongestWordWidth(), widestWord), layout.layoutBounds({}, {.horizontal = true}).width());
+    return std::max(std::min(layout.getLongestWordWidth(), widestWord), layout.getWidth());
 }
 
 Twips getNeededWidth(const PFReportObjectInfo& info, RDValueType type, const void* value)

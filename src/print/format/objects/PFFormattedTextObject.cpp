@@ -286,7 +286,7 @@ void PFFormattedTextObject::fillCutValues(
 
     // A line that is filled sticks out by part of a character.
     const VXAlignment alignment = content.getParagraphs().front()->format.alignment;
-    const bool sticksOut = layout.layoutBounds({}, {.horizontal = true}).width() > getLineWidth();
+    const bool sticksOut = layout.getWidth() > getLineWidth();
     const bool isCutAtLeft = sticksOut && (alignment == vxRightAlign || alignment == vxHorCenterAlign);
     const bool isCutAtRight = sticksOut && alignment != vxRightAlign;
     const auto end = static_cast<std::int32_t>(shown);
@@ -323,8 +323,8 @@ void PFFormattedTextObject::growWithText(RDScriptTextLayout& layout, const RDTex
     if (layout.getLineCount() > std::ssize(content.getParagraphs()) && most > width) {
         const Twips around = m_info.insets.left + m_info.insets.right;
         layout.reformat(most - around, RDTextWrap::words);
-        const Twips needed = layout.layoutBounds({}, {.horizontal = true}).width() + format.indents.left
-            + format.indents.right + std::max(format.indents.firstLine, 0) + around;
+        const Twips needed = layout.getWidth() + format.indents.left + format.indents.right
+            + std::max(format.indents.firstLine, 0) + around;
         const Twips growth = std::clamp(needed, width, most) - width;
         left -= isAtRight ? growth : format.alignment == vxHorCenterAlign ? std::min(growth / 2, left) : 0;
         width += growth;
