@@ -68,15 +68,12 @@ void Flow::addRows(Items items, const TwipRect& section, pages::Colour colour)
             addLevelLines(std::move(row), band ? band->unionWith(bounds) : bounds);
             continue;
         }
-        // A table can't stand beside anything, so grids follow the rest of their row.
-        auto isNoGrid = [](const Item& item) { return !item.object || !item.object->grid; };
-        if (auto grids = std::ranges::stable_partition(row, isNoGrid); !grids.empty()) {
-            addRows({row.begin(), grids.begin()});
-            for (const Item& item : grids)
-                addGrid(*item.object->grid);
+        Bands columns = cutIntoColumns(Items(row, row.get_allocator()));
+        const bool holdsGrid = std::ranges::any_of(row, &Item::isGrid);
+        if (holdsGrid && ((columns.size() == 1 && !band) || m_place == Place::cell)) {
+            addGrids(std::move(row));
             continue;
         }
-        Bands columns = cutIntoColumns(Items(row, row.get_allocator()));
         const bool areLines = (row.size() > 1 || needsTab(row[0])) && columns.size() == row.size() && areOneLine(row)
             && (m_place == Place::cell || haveRoomForTabs(columns));
         const bool haveCells = std::ranges::any_of(row, &Item::needsCell);

@@ -58,6 +58,7 @@ private:
     void addRow(std::string_view definition, std::string_view cells, Twips lineBelow = 0);
     std::string writeCellFormat(const Items&);
     std::string writeEmptyCell() const;
+    void addGrids(Items row);
     void addGrid(const pages::Grid&);
     void addGridRow(const pages::Grid&, const std::vector<const pages::Grid::Cell*>&, const TwipRect& row);
     void addGridCell(const pages::Grid&, const pages::Grid::Cell&, std::string& definition, std::string& texts);

@@ -2,6 +2,7 @@
 
 #include "plugins/rtfwriter/RtfFlow.h"
 
+#include <numeric>
 #include <ranges>
 
 namespace rtf {
@@ -60,6 +61,23 @@ void Flow::addGridCell(
     flow.endCell();
 }
 
+// What lies on a grid, such as a title in its empty corner, stands above or below it.
+void Flow::addGrids(Items row)
+{
+    std::ranges::stable_sort(row, {}, [](const Item& item) {
+        return item.isGrid() ? std::midpoint(item.rect.top, item.rect.bottom) : item.rect.top;
+    });
+    for (auto next = row.begin(); next != row.end();) {
+        const auto grid = std::ranges::find_if(next, row.end(), &Item::isGrid);
+        if (grid != next)
+            addRows({next, grid});
+        if (grid == row.end())
+            return;
+        addGrid(*grid->object->grid);
+        next = grid + 1;
+    }
+}
+
 // A row of the table begins wherever a cell does. Cells that reach further down are merged.
 void Flow::addGrid(const pages::Grid& grid)
 {
@@ -112,7 +130,7 @@ bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
     const Item& first = column.front();
     if (m_depth >= deepestTable)
         return false;
-    if (column.size() > 1)
+    if (column.size() > 1 || first.isGrid())
         return !fitOneCell(column);
     const bool isEmpty = first.onBox ? first.onBox->empty() : first.object && first.object->text.isEmpty();
     constexpr Twips seenWithoutText = 20; // A picture doesn't fill a higher frame, and boxes to tick are alike.

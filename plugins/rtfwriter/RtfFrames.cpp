@@ -416,10 +416,10 @@ static bool addFramedSections(
         auto isShade = [&](const pages::Box& frame) {
             return !frame.hasLines() && frame.rect.top <= band.top && frame.rect.bottom > band.top;
         };
-        if (std::ranges::any_of(here, isShade)) { // Then the cells have the colours of the subreport.
+        if (std::ranges::any_of(here, isShade)) // Then the cells have the colours of the subreport.
             std::erase_if(texts, isStrip);
+        if (isFramed(band.top, here)) // A subreport's frame that isn't seen would cross the lines.
             std::erase_if(boxes, std::not_fn(&pages::Box::isVisible));
-        }
         std::deque<Items> joined;
         joinItemsInBoxes(boxes, band, colour, texts, joined);
         const auto lists =

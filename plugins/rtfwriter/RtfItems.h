@@ -24,7 +24,8 @@ struct Item {
 
     bool isLine() const { return !object && !rect.isEmpty(); } // otherwise it may only give a cell its look
     bool hasOwnLook() const { return object && (box.isVisible() || isTurned(*object)); }
-    bool needsCell() const { return onBox || hasOwnLook(); }
+    bool isGrid() const { return object && object->grid; }
+    bool needsCell() const { return onBox || hasOwnLook() || isGrid(); }
     bool isOneLine() const;
 };
 

@@ -416,9 +416,7 @@ bool fitOneCell(const Items& items)
 {
     return std::ranges::all_of(cutIntoRows(Items(items, items.get_allocator())), [](const Items& row) {
         const bool areLevelLines = row.size() > 1 && !row[0].object;
-        if (areLevelLines || std::ranges::any_of(row, [](const Item& item) {
-                return item.needsCell() || (item.object && item.object->grid);
-            }))
+        if (areLevelLines || std::ranges::any_of(row, &Item::needsCell))
             return false;
         const Bands columns = row.size() == 1 ? Bands() : cutIntoColumns(Items(row, row.get_allocator()));
         return columns.empty() || (columns.size() == row.size() && areOneLine(row) && haveRoomForTabs(columns));

@@ -866,6 +866,25 @@ TEST_F(Rtf, aColouredRowInASubreportKeepsTheLinesBetweenItsColumns)
         exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(ContainsRegex(row + "RH"), ContainsRegex(row + "RF")));
 }
 
+// The frame of the subreport isn't seen, and reaches beyond the table at both sides.
+TEST_F(Rtf, aColouredTableInAWiderSubreportIsWhole)
+{
+    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Parcels", 0, 0);
+    putFrame(frame, vxLSNoLine);
+    frame.put(u"Width", 6000);
+    const Late row = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    row.put(u"Height", 800);
+    for (const Twips top : {0, 400}) {
+        row(u"AddBoxObject", 1000, top, 4000, top + 400).put(u"FillColor", 0x402010);
+        row(u"AddTextObject", u"by train", 2600, top + 100).put(u"TextColor", 0xFFFFFF);
+    }
+    row(u"AddLineObject", 2500, 0, 2500, 800);
+    const std::string cell = "[^\n]*clbrdrl.brdrs[^\n]*clcbpat[0-9]+.cellx";
+    const std::string line =
+        "trrh400[^\n]*cellx1000" + cell + "2500" + cell + "4000[^\n]*\n[^\n]*\n[^\n]*\n[^\n]*by train";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(line + "[^\n]*\n([^\n]*\n)*[^\n]*" + line));
+}
+
 TEST_F(Rtf, aLineALittleBelowAColouredRowOfASubreportKeepsItsPlace)
 {
     const Late frame = section(u"GF2")(u"AddSubreportObject", u"Parcels", 0, 0);
@@ -893,15 +912,48 @@ TEST_F(Rtf, aLineInASectionOfItsOwnEndsTheRowAbove)
         ContainsRegex("clbrdrl.brdrs[^\n]*clbrdrb.brdrs[^\n]*\n[^\n]*Whisk[^\n]*\n[^\n]*80.00[^\n]*\n"));
 }
 
+static void addCrossTab(const Late& section, Twips left, Twips top)
+{
+    const Late crossTab = section(u"AddCrossTabObject", left, top);
+    crossTab(u"RowGroups")(u"Add", u"{sales.town}");
+    crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+}
+
 TEST_F(Rtf, aBoxAroundACrossTabIsKept)
 {
     section(u"GF1").put(u"Height", 3000);
-    const Late crossTab = section(u"GF1")(u"AddCrossTabObject", 100, 100);
-    crossTab(u"RowGroups")(u"Add", u"{sales.town}");
-    crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+    addCrossTab(section(u"GF1"), 100, 100);
     section(u"GF1")(u"AddBoxObject", 0, 0, 9000, 2900);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex("Quito[^\n]*nestcell[^\n]*\n[^\n]*nestcell[^\n]*\n[^\n]*nestrow"));
+}
+
+TEST_F(Rtf, aCrossTabStandsBesideTextsAndOnTheColourOfItsSection)
+{
+    section(u"GF1").put(u"Height", 3000);
+    addCrossTab(section(u"GF1"), 4000, 0);
+    const std::string lines = "([^\n]*\n)+[^\n]*";
+    const std::string crossTab = lines + "Quito[^\n]*nestcell" + lines;
+    const Late before = addText(u"GF1", u"before", {0, 600, 2000, 900});
+    const Late behind = addText(u"GF1", u"behind", {8000, 300, 9000, 600});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("cellx4000[^\n]*\n[^\n]*sb600[^\n]*before[^\n]*cell\n" + crossTab + "sb300[^\n]*behind"));
+
+    section(u"GF1")(u"DeleteObject", before);
+    section(u"GF1")(u"DeleteObject", behind);
+    section(u"GF1").put(u"BackColor", 0xF0E0D0);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh3000.clcbpat[^\n]*\n" + crossTab));
+}
+
+// A cross-tab may grow over the text below it.
+TEST_F(Rtf, textsOnACrossTabStandAboveOrBelowIt)
+{
+    section(u"GF1").put(u"Height", 3000);
+    addCrossTab(section(u"GF1"), 0, 0);
+    addText(u"GF1", u"corner", {0, 100, 1000, 300});
+    addText(u"GF1", u"below", {0, 1500, 1000, 1700});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("corner[^\n]*\n([^\n]*\n)+[^\n]*Quito[^\n]*cell\n([^\n]*\n)+[^\n]*below"));
 }
 
 TEST_F(Rtf, fixedCurrencySymbolsStandAtTheOtherEdge)
