@@ -36,7 +36,8 @@ private:
         const pages::Section* section; // null inside a subreport or a cross-tab
         TwipRect rect;
         Twips columnShift = 0; // how far it was moved with its column of a cross-tab
-        Twips lead = 0; // how far it lies below the top of its section, if its row begins there
+        Twips lead = 0; // how far it lies below the top of its row
+        bool isInGrid = false;
         xls::Range range = {};
         std::size_t order = 0; // in which it is printed
         Twips sectionEnd = 0; // also inside a subreport
@@ -352,6 +353,8 @@ void PageCells::separateFromSection(const pages::Section& section, std::span<Ite
             nextTop = std::min(nextTop, item.rect.top);
     }
     for (Item& item : items) {
+        if (item.isInGrid)
+            continue;
         if (item.lead > visibly && item.object->rect.top + visibly >= nextTop)
             item.rect.top += std::exchange(item.lead, 0);
         if (item.rect.bottom + item.lead >= lowest)
@@ -485,7 +488,12 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
             table.rowEdges[range.lastRow + 1]};
         m_boxes.push_back({rect, {.background = background}});
         if (shown)
-            m_items.push_back({shown, nullptr, rect, rect.left - table.columnEdges[range.firstColumn]});
+            m_items.push_back({.object = shown,
+                .section = nullptr,
+                .rect = rect,
+                .columnShift = rect.left - table.columnEdges[range.firstColumn],
+                .lead = shown->rect.top - rect.top,
+                .isInGrid = true});
     }
     auto findNearest = [](std::span<const Twips> among, Twips place) {
         auto nearest = std::ranges::min_element(among, {}, [=](Twips edge) { return std::abs(edge - place); });
