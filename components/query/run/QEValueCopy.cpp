@@ -33,15 +33,20 @@ static double scaled(const plat::Decimal& decimal, int power)
     return places < 0 ? mantissaOf(decimal) * powers[-places] : mantissaOf(decimal) / powers[places];
 }
 
-// 0.57 times 100 is 56.99999999999999, so the product is rounded to 15 digits. Most amounts have two decimals at most,
-// and for those the nearest whole number is that result.
+// 0.57 times 100 is 56.99999999999999, so the product is rounded to 15 digits if the number has no more. Others, such
+// as two thirds, would add up to wrong totals. Most amounts have two decimals at most, and for those the nearest whole
+// number is the result.
 static double toHundredths(double number)
 {
     const double product = number * 100;
     if (!(std::abs(product) < 1e15))
         return product;
     auto whole = static_cast<double>(static_cast<std::int64_t>(product + std::copysign(0.5, product)));
-    return whole / 100 == number ? whole : NormalizeNumber(product);
+    if (whole / 100 == number)
+        return whole;
+    constexpr double noise = 1.5 * std::numeric_limits<double>::epsilon(); // of two factors and their product
+    const double rounded = NormalizeNumber(product);
+    return std::abs(rounded - product) <= std::abs(product) * noise ? rounded : product;
 }
 
 template <QEStorage storage>

@@ -1517,6 +1517,17 @@ TEST_F(Sources, blanksAtTheEndDontKeepTablesOfTwoDatabasesApart)
     EXPECT_EQ(print(), "Pear");
 }
 
+// Two of 40 minutes and two of 110.
+TEST_F(Sources, hoursAddUpToWholeOnes)
+{
+    data.run(
+        "create table jobs (hours double); insert into jobs values (40 / 60.), (40 / 60.), (110 / 60.), (110 / 60.)");
+    addTable(u"jobs");
+    report(u"FormulaFields")(u"Add", u"Whole", u"Int (Sum ({jobs.hours}))");
+    show({u"{@Whole}"});
+    EXPECT_EQ(print(), "5.00 5.00 5.00 5.00");
+}
+
 TEST_F(Sources, mariaDbGroupsByDatesWhateverItsModeIs)
 {
     runOn(getMariaDbShop(), {"set global sql_mode = concat(@@sql_mode, ',ONLY_FULL_GROUP_BY')"});
