@@ -157,11 +157,17 @@ KTCode RDLineWriter::storeSegment(const Layout::Segment& segment)
 KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t visibleEnd)
 {
     std::u16string_view text = m_layout.getText(run.start, run.end);
-    std::u16string original; // as formats with flowing text need it
-    if (m_layout.findShownHyphen(run.end - 1)) {
-        original = text;
-        original.back() = Layout::softHyphen;
-        text = original;
+    std::u16string changed;
+    if (m_layout.findShownHyphen(run.end - 1)) { // Formats with flowing text need the original.
+        changed = text;
+        changed.back() = Layout::softHyphen;
+        text = changed;
+    }
+    if (const char16_t zero = run.analysis.zeroDigit) { // Others may be wider than the line has room for.
+        changed = text;
+        std::ranges::transform(changed, changed.begin(),
+            [=](char16_t unit) { return plat::isAsciiDigit(unit) ? static_cast<char16_t>(zero + unit - u'0') : unit; });
+        text = changed;
     }
     // White space that goes over the edge stays, as formats with flowing text join the lines again.
     const bool isCut = m_fonts && m_fonts->wantsOnlyVisibleCharacters() && visibleEnd > run.start

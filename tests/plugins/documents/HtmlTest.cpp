@@ -131,6 +131,16 @@ TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
     EXPECT_THAT(html, AllOf(HasSubstr("class=\"towns\""), HasSubstr("class=\"report-drawing rule\"")));
 }
 
+// Other digits may be wider than those that the line was measured with.
+TEST_F(Html, anArabicTextHasTheDigitsOfThePage)
+{
+    addText(u"RH", u"المبلغ 30", {0, 0, 4000, 300});
+    const std::string file = folder / "digits.rpt", html = folder / "digits.html";
+    report(u"SaveAs", text(file), std::int32_t {vxDefaultFileFormat});
+    outputOf("LC_ALL=ar_EG.UTF-8 " RENDER_PROGRAM " " + file + " " + html);
+    EXPECT_THAT(contentOf(html), HasSubstr(">٣٠<"));
+}
+
 TEST_F(Html, amountsLeaveRoomForTheBracketOfNegativeOnes)
 {
     const Late amount = addField(u"{sales.amount}");
