@@ -30,6 +30,7 @@ private:
     plat::Size m_double;
     plat::Size m_corner;
     plat::Size m_shadow;
+    plat::Rect m_content; // without the gap
     plat::Rect m_object; // with the gap
     plat::Rect m_inner; // around which the inner one of two lines runs
     plat::Rect m_outer; // around the outermost lines
@@ -55,6 +56,7 @@ BorderDrawing::BorderDrawing(const Border& border, const TwipRect& object, KTPor
     m_double = toPixels(border.getDoubleThickness());
     m_corner = port.docSizeToViewSize(border.cornerSize);
     m_shadow = port.docSizeToViewSize({Border::shadowWidth, Border::shadowWidth});
+    m_content = port.docRectToViewRect(port.limitRect(object));
     m_object = port.docRectToViewRect(port.limitRect(border.adjustRectForGap(object)));
 
     const plat::Size left = getThickness(border.leftLineStyle);
@@ -221,7 +223,8 @@ void BorderDrawing::drawThinLine(Edge edge, plat::PenStyle style)
 
 void BorderDrawing::drawShadow()
 {
-    const plat::Rect& casting = isInside(m_border) ? m_object : m_outer;
+    const bool isBare = m_outer == m_object && !getBackground(); // so that nothing fills the gap
+    const plat::Rect& casting = isBare ? m_content : isInside(m_border) ? m_object : m_outer;
     const bool hasBottom = m_border.bottomLineStyle != Border::noLine;
     const std::int32_t top = m_border.topLineStyle == Border::noLine ? casting.top : casting.top + m_shadow.height;
     const std::int32_t bottom = hasBottom ? casting.bottom + m_shadow.height : casting.bottom;

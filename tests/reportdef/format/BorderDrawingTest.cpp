@@ -109,9 +109,8 @@ TEST(BorderDrawing, linesBackgroundAndShadow)
             "...........########..\n"
             "...........########..\n"},
         {"shadow without strip below", {.bottomLineStyle = static_cast<VXLineStyle>(6), .hasDropShadow = true},
-            "...............####..\n"
-            "...............####..\n"
-            "...............####..\n"},
+            "..............####...\n"
+            "..............####...\n"},
         {"rounded",
             {.leftLineStyle = vxLSSingleLine,
                 .rightLineStyle = vxLSSingleLine,
