@@ -205,10 +205,26 @@ void ExactPage::addLines(const pages::Box& box, const TwipRect& rect)
         for (Twips distance = width / 2; distance < box.getThickness(style); distance += 2 * width)
             addShape(ShapeType::line, placeAt(distance), lineProperties(border.colour, width));
     };
-    add(border.left, [&](Twips x) { return TwipRect {rect.left + x, rect.top, rect.left + x, rect.bottom}; });
-    add(border.top, [&](Twips y) { return TwipRect {rect.left, rect.top + y, rect.right, rect.top + y}; });
-    add(border.right, [&](Twips x) { return TwipRect {rect.right - x, rect.top, rect.right - x, rect.bottom}; });
-    add(border.bottom, [&](Twips y) { return TwipRect {rect.left, rect.bottom - y, rect.right, rect.bottom - y}; });
+    // The inner one of two lines ends at the inner one beside it.
+    auto inset = [&](VXLineStyle beside, Twips distance) {
+        return beside == vxLSDoubleLine && distance > width ? 2 * width : 0;
+    };
+    auto addUpright = [&](VXLineStyle style, auto placeAt) {
+        add(style, [&](Twips distance) {
+            return TwipRect {placeAt(distance), rect.top + inset(border.top, distance), placeAt(distance),
+                rect.bottom - inset(border.bottom, distance)};
+        });
+    };
+    auto addAcross = [&](VXLineStyle style, auto placeAt) {
+        add(style, [&](Twips distance) {
+            return TwipRect {rect.left + inset(border.left, distance), placeAt(distance),
+                rect.right - inset(border.right, distance), placeAt(distance)};
+        });
+    };
+    addUpright(border.left, [&](Twips distance) { return rect.left + distance; });
+    addAcross(border.top, [&](Twips distance) { return rect.top + distance; });
+    addUpright(border.right, [&](Twips distance) { return rect.right - distance; });
+    addAcross(border.bottom, [&](Twips distance) { return rect.bottom - distance; });
 }
 
 // Some word processors show the dashes of paragraphs, but not those of shapes.

@@ -874,8 +874,11 @@ void PageCells::addPicture(const Picture& shown)
     const Twips frame = isFramedPicture(object) ? getBox(object).getThickness(vxLSSingleLine) : 0;
     constexpr Twips hair = 15; // that needs no further column
     const xls::Position right = across(std::max(rect.right - hair, rect.left));
+    // One from edge to edge stays that wide when columns still get wider.
+    const bool isAcross = frame == 0 && rect.left <= closeToEdge && right.index + 1 >= m_columns.getCount()
+        && m_columns.getStart(m_columns.getCount()) - rect.right <= closeToEdge;
     block.pictures.push_back(
-        {*picture, across(rect.left), top, right, bottom, rect.width(), frame, object.border.colour});
+        {*picture, across(rect.left), top, right, bottom, isAcross ? 0 : rect.width(), frame, object.border.colour});
     widen(row, block.pictures.back().right.index);
 }
 

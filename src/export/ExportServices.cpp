@@ -118,8 +118,7 @@ void ExportServices::updatePageNumber()
     ExportFormatLibrary& library = m_router.getFormatLibrary();
     const std::uint32_t number = library.call(qpf::getPageN, m_job);
     const bool isCounted = m_router.pageCount == ExportRouter::PageCount::known;
-    const std::uint32_t count = library.call(qpf::getPageCount, m_job);
-    const std::uint32_t total = count == 0 ? 1 : isCounted ? count : 0; // A format without pages has all on one.
+    const std::uint32_t total = isCounted ? library.call(qpf::getPageCount, m_job) : 0;
     if (std::exchange(m_page, {number, total}) == std::pair(number, total)) // the context keeps them
         return;
     m_shownValues.clear();

@@ -385,7 +385,7 @@ TEST_F(Formats, everyRecordSeesThePageThatItIsOn)
     EXPECT_EQ(exportAs(vxEFTPaginatedText), "Cover\n\n\n\fPage 2 of 2\nPage 2 of 2\nPage 2 of 2\nFoot\n");
 }
 
-TEST_F(Formats, aTotalPageCountIsThatOfTheFormat)
+TEST_F(Formats, aTotalPageCountIsKnownOrNull)
 {
     for (const Late& field : {name, day})
         field.put(u"Suppress", true);
@@ -404,8 +404,8 @@ TEST_F(Formats, aTotalPageCountIsThatOfTheFormat)
             + "    7.00\n1 of 1      known\n");
     place(u"RF", u"{@Pages}", 0);
     place(u"RF", u"{@State}", 1440);
-    for (const VXExportFormatType withoutPages : {vxEFTText, vxEFTCommaSeparatedValues})
-        EXPECT_THAT(exportAs(withoutPages), AllOf(HasSubstr("1 of 1"), Not(HasSubstr("unknown"))));
+    EXPECT_THAT(exportAs(vxEFTText), AllOf(HasSubstr("unknown"), Not(HasSubstr(" of "))));
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), AllOf(HasSubstr("unknown"), Not(HasSubstr(" of "))));
 }
 
 TEST_F(Formats, hiddenSectionsBreakPagesOfTextToo)
