@@ -43,10 +43,42 @@ static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Pa
     return found;
 }
 
-// A cell can't show a box that something crosses, so that lies behind the texts, too. It is taken out of the boxes.
-static std::vector<pages::Drawing> takeCrossedBoxes(const pages::Page& page, std::vector<pages::Box>& boxes)
+// Pictures hide the lines under them.
+static bool goesThroughObject(const Item& line, const Items& items)
 {
-    constexpr std::ptrdiff_t mostBoxes = 100; // a damaged report may pile up many more
+    return std::ranges::any_of(items, [&](const Item& item) {
+        return item.object && !item.object->picture && item.rect.top < line.rect.top - aboveLetters
+            && crosses(line, item);
+    });
+}
+
+// Returns the parts of a line that no coloured object hides, such as a title on it.
+static std::vector<TwipRect> findSeenParts(const TwipRect& line, const Items& items)
+{
+    constexpr std::ptrdiff_t mostObjects = 100; // a damaged report may pile up many more
+    auto hidesLine = [&](const Item& item) {
+        return item.object && item.box.border.background != pages::noColour
+            && !item.box.rect.intersectionWith(line).isEmpty();
+    };
+    std::vector<TwipRect> parts {line};
+    for (const Item& item : items | std::views::filter(hidesLine) | std::views::take(mostObjects)) {
+        const TwipRect& place = item.box.rect;
+        std::vector<TwipRect> rest;
+        for (const TwipRect& part : parts) {
+            rest.push_back({part.left, part.top, std::min(part.right, place.left), part.bottom});
+            rest.push_back({std::max(part.left, place.right), part.top, part.right, part.bottom});
+        }
+        std::erase_if(rest, &TwipRect::isEmpty);
+        parts = std::move(rest);
+    }
+    return parts;
+}
+
+// A cell can't show a box that something crosses, and a line through a text has no place between paragraphs, so both
+// lie behind the texts, too. These boxes are taken out of the others.
+static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, std::vector<pages::Box>& boxes)
+{
+    constexpr std::ptrdiff_t mostLines = 100, mostBoxes = 100; // a damaged report may pile up many more
     std::vector<pages::Drawing> crossed;
     Items lines;
     collectLines(page, lines);
@@ -54,12 +86,26 @@ static std::vector<pages::Drawing> takeCrossedBoxes(const pages::Page& page, std
         auto isHere = [&](const pages::Box& box) {
             return box.isVisible() && box.rect.top >= section.rect.top && box.rect.bottom <= section.rect.bottom;
         };
-        if (isBehindPage(section) || section.background != pages::noColour || std::ranges::none_of(boxes, isHere))
-            continue;
         Items items;
         std::ranges::copy_if(lines, std::back_inserter(items),
             [&](const Item& line) { return !line.rect.intersectionWith(section.rect).isEmpty(); });
+        auto mayMeetLine = [&](const pages::Object& object) {
+            return object.subreport || std::ranges::any_of(items | std::views::take(mostLines), [&](const Item& line) {
+                return object.rect.top < line.rect.top && object.rect.bottom > line.rect.top + overlapOfNeighbours;
+            });
+        };
+        const bool isPlain = std::ranges::none_of(boxes, isHere) && std::ranges::none_of(section.objects, mayMeetLine);
+        if (isBehindPage(section) || isPlain)
+            continue;
         collectObjects(page, section, items);
+        for (const Item& line : items | std::views::filter(&Item::isLine) | std::views::take(mostLines)) {
+            if (!goesThroughObject(line, items))
+                continue;
+            for (const TwipRect& part : findSeenParts(line.rect, items))
+                crossed.push_back({.kind = pages::Drawing::Kind::box, .rect = part, .border = line.box.border});
+        }
+        if (section.background != pages::noColour)
+            continue;
         for (const pages::Box& box : boxes | std::views::filter(isHere) | std::views::take(mostBoxes)) {
             if (isCrossed(box.rect, items))
                 crossed.push_back({.kind = pages::Drawing::Kind::box, .rect = box.rect, .border = box.border});
@@ -80,7 +126,7 @@ std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
     pages::Page behind {.size = page.size, .margins = page.margins, .horizontalPage = page.horizontalPage};
     if (end == PageEnd::kept) {
         Frames frames = collectFrames(page);
-        behind.drawings = takeCrossedBoxes(page, frames.boxes);
+        behind.drawings = takeCrossed(page, frames.boxes);
     }
     for (const pages::Section& section : page.sections) {
         if (isBehindPage(section)) {
@@ -100,8 +146,8 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
     Items lines;
     collectLines(page, lines);
     Frames frames = collectFrames(page);
-    if (end == PageEnd::kept)
-        takeCrossedBoxes(page, frames.boxes);
+    const std::vector<pages::Drawing> behind =
+        end == PageEnd::kept ? takeCrossed(page, frames.boxes) : std::vector<pages::Drawing>();
     Flow flow(tables, Flow::Place::page, 0, {0, 0, page.size.width, page.size.height}, out);
     std::vector<const pages::Section*> sections;
     for (const pages::Section& section : page.sections) {
@@ -131,6 +177,10 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
             lines, [&](const Item& line) { return line.rect.top < area.bottom || next == sections.end(); });
         items.insert(items.end(), lines.begin(), below.begin());
         lines.erase(lines.begin(), below.begin());
+        std::erase_if(items, [&](const Item& item) {
+            auto isPart = [&](const pages::Drawing& part) { return part.rect.unionWith(item.rect) == item.rect; };
+            return item.isLine() && std::ranges::any_of(behind, isPart);
+        });
 
         if (section.kind == pages::Section::Kind::pageFooter && end == PageEnd::open)
             flow.skipTo(area.top);

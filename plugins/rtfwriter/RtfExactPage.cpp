@@ -349,11 +349,11 @@ static Twips getRoomBesideJustified(const pages::Paragraph& paragraph, Twips wid
     return room;
 }
 
-static Twips getMostSpaceBetweenScripts(const pages::Paragraph& paragraph)
+static Twips getMostAddedWidth(const pages::Paragraph& paragraph)
 {
     Twips most = 0;
     for (const pages::Line& line : paragraph.lines)
-        most = std::max(most, getSpaceBetweenScripts(line));
+        most = std::max(most, getAddedWidth(line));
     return most;
 }
 
@@ -368,7 +368,7 @@ std::string ExactPage::writeText(const pages::Object& object)
         const VXAlignment alignment = paragraph.getShownAlignment();
         const Twips overhang = paragraph.isJustified(paragraph.lines.front())
             ? getRoomBesideJustified(paragraph, width)
-            : getLargestFont(paragraph.lines.front()).size + getMostSpaceBetweenScripts(paragraph);
+            : getLargestFont(paragraph.lines.front()).size + getMostAddedWidth(paragraph);
         const bool isCentred = alignment == vxHorCenterAlign;
         const bool endsAtLeft = alignment == vxRightAlign || (alignment == vxJustified && paragraph.isRightToLeft);
         const Twips left = isCentred || endsAtLeft ? -overhang : 0;

@@ -13,7 +13,7 @@ void appendExactPage(std::string& out, const pages::Page&, Tables&);
 enum class PageEnd { open, kept };
 void appendEditablePage(std::string& out, const pages::Page&, PageEnd, Tables&);
 // Returns the paragraph with what lies behind an editable page, such as "DRAFT"; nothing if there is none. Pictures
-// under texts, and boxes that something crosses, are part of it where the page keeps its place.
+// under texts, lines through texts, and boxes that something crosses are part of it where the page keeps its place.
 std::string writeMarks(const pages::Page&, PageEnd, Tables&);
 
 inline constexpr std::string_view tinyParagraph = "\\pard\\plain\\fs2\\sl-1"; // takes no room; end it with \par

@@ -3,24 +3,22 @@
 #include <ranges>
 
 namespace rtf {
-namespace {
 
-constexpr Twips overlapOfFrames = 150;
-
-// Whether a line lies on an object that begins above it. One that underlines large letters lies well above their
-// bottom.
+// One that underlines large letters lies well above their bottom.
 bool crosses(const Item& line, const Item& item)
 {
     if (!item.object)
         return false;
     const Twips belowLetters =
         isPlainText(item) ? getLargestFont(item.object->text.paragraphs.back().lines.back()).size / 4 : 0;
-    if (line.rect.top >= getBottom(item) - std::max(overlapOfNeighbours, belowLetters))
-        return false;
-    const pages::Extent extent =
-        isPlainText(item) ? getTextExtent(*item.object) : pages::Extent {item.rect.left, item.rect.right};
-    return line.rect.left < extent.right && line.rect.right > extent.left;
+    const TwipRect place = getSeenPlace(item);
+    return line.rect.top < place.bottom - std::max(overlapOfNeighbours, belowLetters) && line.rect.left < place.right
+        && line.rect.right > place.left;
 }
+
+namespace {
+
+constexpr Twips overlapOfFrames = 150;
 
 // Whether a line lies beside those of a row, such as two to sign on.
 bool isLevelWith(const Items& row, const Item& line)
@@ -37,7 +35,6 @@ bool isLevelWith(const Items& row, const Item& line)
 // of neighbours overlap more than their texts, above all where one at the edge of its section was moved inwards.
 Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
 {
-    constexpr Twips aboveLetters = 30; // A line that touches the upper edge of a text lies above it.
     constexpr std::ptrdiff_t mostNeighbours = 1000; // a damaged report may pile up many more
     auto getStart = [&](const Item& item) { return item.rect.*start - (item.object ? 0 : aboveLetters); };
     if (!std::ranges::is_sorted(items, {}, getStart)) // Most are, and sorting requests memory.
@@ -341,8 +338,14 @@ Bands cutBesideTexts(const Bands& columns)
 
 } // namespace
 
-// Each column that a line meets gets a piece of it, unless its only object needs the cell for itself. A line beside a
-// column makes one of its own, or it would stand below the texts.
+// Whether a line lies above or below a frame and doesn't touch it.
+static bool isApart(const TwipRect& line, const TwipRect& frame)
+{
+    return std::max(line.top - frame.bottom, frame.top - line.bottom) > overlapOfNeighbours / 2;
+}
+
+// Each column that a line meets gets a piece of it, unless that touches its only object, which needs the cell for
+// itself. A line beside a column makes one of its own, or it would stand below the texts.
 Bands cutIntoColumns(Items row)
 {
     constexpr int mostSteps = 10'000; // a damaged report may draw thousands of lines through thousands of columns
@@ -380,7 +383,8 @@ Bands cutIntoColumns(Items row)
                 const std::ptrdiff_t place = static_cast<std::ptrdiff_t>(i) + (isBehind ? 1 : 0);
                 places.insert(places.begin() + place, piece.rect);
                 columns.insert(columns.begin() + place, Items {piece});
-            } else if (columns[i].size() > 1 || !columns[i].front().needsCell()) {
+            } else if (columns[i].size() > 1 || !columns[i].front().needsCell()
+                || isApart(piece.rect, columns[i].front().rect)) {
                 places[i] = places[i].unionWith(piece.rect);
                 columns[i].push_back(std::move(piece));
             }

@@ -9,6 +9,9 @@ namespace rtf {
 
 using Bands = std::pmr::vector<Items>; // rows or columns
 
+inline constexpr Twips aboveLetters = 30; // A line that touches the upper edge of a text lies above it.
+bool crosses(const Item& line, const Item&); // if that begins above the line
+
 Bands cutIntoRows(Items);
 Bands cutIntoColumns(Items row); // A line across several columns is cut into pieces.
 bool areOn(pages::Colour, const Items&); // Lines don't count.

@@ -143,9 +143,11 @@ std::optional<pages::Paragraph> splitAtGap(const pages::Object& object, const pa
     return result;
 }
 
-Twips getSpaceBetweenScripts(const pages::Line& line)
+static bool isHangul(char16_t unit) { return unit >= 0xAC00 && unit < 0xD7A4; }
+
+Twips getAddedWidth(const pages::Line& line)
 {
-    constexpr Twips partOfSize = 4; // a little more than they take
+    constexpr Twips betweenScripts = 4, atBlank = 16; // parts of the font's size, a little more than they take
     enum class Script { none, eastAsian, latin } last = Script::none;
     auto getScript = [](char16_t unit) {
         constexpr char16_t firstKana = 0x3040, firstAccented = 0xC0, firstGreek = 0x370;
@@ -155,16 +157,20 @@ Twips getSpaceBetweenScripts(const pages::Line& line)
             : pages::isEastAsian(unit) && unit >= firstKana ? Script::eastAsian
                                                             : Script::none;
     };
-    Twips space = 0;
+    std::int64_t width = 0;
+    char16_t before = 0;
     for (const pages::Run& run : line.runs) {
         for (const char16_t unit : run.text.view()) {
             const Script script = getScript(unit);
             if (script != Script::none && last != Script::none && script != last)
-                space = pages::limit(std::int64_t {space} + run.font->size / partOfSize);
+                width += run.font->size / betweenScripts;
+            if (unit == u' ' && isHangul(before))
+                width += run.font->size / atBlank;
             last = script;
+            before = unit;
         }
     }
-    return space;
+    return pages::limit(width);
 }
 
 Twips getLineDistance(const pages::Paragraph& paragraph)
@@ -240,7 +246,6 @@ const std::string& Tables::getLook(const pages::Run& run)
 // Word processors choose the forms of letters and the place of "，" by the language.
 plat::LocaleId Tables::findLanguage(const pages::Run& run, std::u16string_view text) const
 {
-    auto isHangul = [](char16_t unit) { return unit >= 0xAC00 && unit < 0xD7A4; };
     return run.font->characterSet == plat::japaneseCharacterSet ? japanese
         : std::ranges::any_of(text, isHangul)                   ? korean
                                                                 : m_chineseLetters;
@@ -303,7 +308,7 @@ void Tables::appendRuns(
         // that would no longer fit its frame.
         m_lessSpace = 0;
         const bool isWhole = breaks == LineBreaks::kept || paragraph.lines.size() == 1;
-        if (const Twips space = getSpaceBetweenScripts(line); space > 0 && isWhole) {
+        if (const Twips space = getAddedWidth(line); space > 0 && isWhole) {
             const pages::Extent extent = getTextExtent(object, paragraph, line);
             const Twips room = isTurned(object) ? object.contentRect.height() : object.contentRect.width();
             if (paragraph.isJustified(line) || extent.right - extent.left + space > room)

@@ -19,8 +19,8 @@ std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
 // Puts a tab between a fixed currency symbol and its number. Returns nothing for other paragraphs.
 std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Paragraph&, Twips width);
 // Some word processors leave a space between Chinese, Japanese or Korean letters and figures or Latin letters beside
-// them. Returns by how much that makes a line wider than on the page.
-Twips getSpaceBetweenScripts(const pages::Line&);
+// them, and have wider blanks between Korean words. Returns by how much that makes a line wider than on the page.
+Twips getAddedWidth(const pages::Line&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
 bool hasHighLines(const pages::Paragraph&); // which other programs measure otherwise, as with a Japanese font
 std::string writeLineHeight(Twips distance);

@@ -246,6 +246,13 @@ TEST_F(Rtf, lettersOfEastAsiaHaveTheirLanguage)
     }
 }
 
+// Some word processors have wide blanks there, and would break a line that is full.
+TEST_F(Rtf, linesOfKoreanWordsAreNotBrokenAgain)
+{
+    addText(u"GF2", u"현장 실측 후 금액이 달라질 수 있습니다", {0, 0, 2000, 900}).put(u"HorAlignment", +vxJustified);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex("expndtw-[0-9]+ .dbch[^}]*u-10748"));
+}
+
 // A line of the editable form is a paragraph with tabs, or a table row.
 TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
 {
@@ -1169,6 +1176,31 @@ TEST_F(Rtf, aLineIsDrawnCloseToLargeLettersAndBesideAFrame)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex("Invoice[^\n]*\n[^\n]*brdrt.brdrs"),
             ContainsRegex("Remarks[^\n]*cell\n[^\n]*fs2.cell\n[^\n]*brdrt.brdrs[^\n]*cell\n")));
+}
+
+// Such as one to cut along. A coloured text hides a part of it.
+TEST_F(Rtf, aLineThroughATextLiesBehindIt)
+{
+    const Late text = addText(u"GF2", u"Cut here", {6000, 0, 8000, 300});
+    section(u"GF2")(u"AddLineObject", 0, 130, 9000, 130);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("shpleft360.shptop[0-9]+.shpright9360"));
+    text.put(u"BackColor", 0xFFFFFF);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("shpleft360.shptop[0-9]+.shpright6360"),
+            ContainsRegex("shpleft8360.shptop[0-9]+.shpright9360")));
+}
+
+TEST_F(Rtf, aLineAboveOrBelowAFrameIsThereBesideAHighText)
+{
+    addText(u"GF2", u"We thank you\nfor your order\nand remain\nyours", {5000, 0, 9000, 1100});
+    const Late frame = addText(u"GF2", u"Remarks", {0, 100, 3000, 400});
+    putFrame(frame);
+    section(u"GF2")(u"AddLineObject", 0, 700, 3000, 700);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("Remarks" + std::string(inOwnFrame) + "[^\n]*\n[^\n]*intbl.sb[^\n]*brdrt.brdrs"));
+    frame.put(u"Top", 800);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("intbl.sb[^\n]*brdrt.brdrs[^\n]*\n[^\n]*\n[^\n]*Remarks" + std::string(inOwnFrame)));
 }
 
 TEST_F(Rtf, manyLinesThroughManyColumnsDontMultiply)
