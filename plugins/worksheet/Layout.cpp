@@ -334,6 +334,15 @@ bool isBesideNarrowGap(const pages::Extent& extent, std::span<const pages::Exten
 
 constexpr Twips narrowestGap = 360; // that gets a column
 
+// Whether a right-aligned text ends near the left of a frame, and lies in none that ends between them.
+bool endsBeside(const Place& place, const pages::Extent& frame, std::span<const pages::Extent> frames)
+{
+    return place.alignment == QPFAlignment::right && place.right < frame.left
+        && place.right > frame.left - narrowestGap / 2 && std::ranges::none_of(frames, [&](const pages::Extent& other) {
+               return other.right >= place.right && other.right <= frame.left;
+           });
+}
+
 // Returns where the column of an object begins. That of a text does where the figures beside it end, since an
 // indentation keeps the gap between them. Justified cells have none.
 Twips findStart(std::span<const QPFObjectRecord* const> objects, std::size_t number)
@@ -486,6 +495,8 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
         for (const Place& place : places.objects) {
             if (isSmall && place.left > frame.right && place.left < frame.right + narrowestGap / 2)
                 columns.addEdge(place.left, closeToEdge / 3);
+            if (isSmall && endsBeside(place, frame, places.frames))
+                columns.addEdge(place.right, closeToEdge / 3);
         }
     }
     for (const QPFObjectRecord* object : objects)

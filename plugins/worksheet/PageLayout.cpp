@@ -44,6 +44,10 @@ private:
         bool isCrowded = false; // others have taken some of its cells
 
         bool liesBelow() const { return section && section->underlays; }
+        bool isMark() const // such as a large "DRAFT" below the texts
+        {
+            return liesBelow() && getHeight(object->text) >= 2 * usualRowHeight && !isTurned(*object);
+        }
     };
     enum class RowUse : std::uint8_t { none, goesOn, begins }; // what texts and boxes do in a row
     struct NeededHeight {
@@ -80,6 +84,7 @@ private:
     void handDownLines(const xls::Range&);
     void handUpLines();
     void fill(const Item&);
+    void centreTexts();
     std::size_t growInto(const Item&, Twips height);
     void raiseRows();
     bool giveWayToTexts(const Picture&);
@@ -214,6 +219,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
             fill(item);
         }
     }
+    centreTexts();
     for (const Picture& picture : m_pictures) { // What stands below it stays there.
         const TwipRect& rect = picture.object->contentRect;
         const std::size_t end = std::min(m_rows.findNearestEdge(rect.bottom), m_rowUses.size());
@@ -517,7 +523,8 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
 void PageCells::makeRows(Sections sections)
 {
     constexpr Twips closely = 15, roughly = 90, veryRoughly = 150;
-    for (const pages::Section* section : sections) {
+    auto underlays = [](const pages::Section* section) { return section->underlays; };
+    for (const pages::Section* section : sections | std::views::filter(std::not_fn(underlays))) {
         m_rows.addEdge(section->rect.top, closely);
         m_rows.addEdge(section->rect.bottom, closely);
     }
@@ -529,14 +536,16 @@ void PageCells::makeRows(Sections sections)
         for (const Twips edge : {box.rect.top, box.rect.bottom})
             m_rows.addEdge(box.isVisible() ? edge : 0, visibly);
     };
+    auto isMark = [](const Item& item) { return item.isMark(); };
+    auto others = m_items | std::views::filter(std::not_fn(isMark));
     std::ranges::for_each(m_boxes, addVisible);
-    for (const Item& item : m_items)
+    for (const Item& item : others)
         addVisible({item.rect, item.object->border});
     for (const pages::Box& line : m_lines)
         m_rows.addEdge(line.rect.top, visibly);
-    for (const Item& item : m_items)
+    for (const Item& item : others)
         m_rows.addEdge(item.rect.top, visibly);
-    for (Item& item : m_items) { // A cell may reach further down than its text, but hardly less far.
+    for (Item& item : others) { // A cell may reach further down than its text, but hardly less far.
         const Twips next = m_rows.getStart(m_rows.locate(item.rect.bottom - visibly).index + 1);
         // Without the row that its last line reaches into, the others would become higher for it.
         const Twips before = m_rows.getStart(m_rows.locate(item.rect.bottom - 1).index);
@@ -547,6 +556,21 @@ void PageCells::makeRows(Sections sections)
         else
             m_rows.addEdge(item.rect.bottom, roughly);
     }
+    // What lies below others divides no row that they use.
+    auto addEdgesBelow = [&](const TwipRect& rect) {
+        for (const Twips edge : {rect.top, rect.bottom}) {
+            const std::size_t row = m_rows.locate(edge).index;
+            auto isInRow = [&](const Item& item) {
+                return item.rect.top < m_rows.getStart(row + 1) && item.rect.bottom > m_rows.getStart(row);
+            };
+            if (std::ranges::none_of(others, isInRow))
+                m_rows.addEdge(edge, roughly);
+        }
+    };
+    for (const pages::Section* section : sections | std::views::filter(underlays))
+        addEdgesBelow(section->rect);
+    for (const Item& mark : m_items | std::views::filter(isMark))
+        addEdgesBelow(mark.rect);
 
     // The last row lies below everything.
     for (std::size_t row = 0; row <= m_rows.getCount(); ++row) {
@@ -647,10 +671,10 @@ bool PageCells::isTotal(const Item& item) const
     return std::abs(left - m_wholeColumns.getStart(m_wholeColumns.findNearestEdge(left))) <= closeToEdge;
 }
 
-// A large mark such as "DRAFT" gets a row that has room, if it can't have its own ones.
+// A mark gets a row that has room, if it can't have its own ones.
 void PageCells::moveToFreeRow(Item& item)
 {
-    if (getHeight(item.object->text) < 2 * usualRowHeight || isTurned(*item.object))
+    if (!item.isMark())
         return;
     const xls::Range range = findRange(item.rect);
     auto isFree = [&](std::size_t row) {
@@ -749,13 +773,6 @@ void PageCells::fill(const Item& item)
             cell.style.overflow = xls::Style::Overflow::shrinks;
     }
 
-    // In a row that is low or hardly higher than it, a text that begins below the top stands about in the middle.
-    constexpr Twips slightly = 30;
-    const Twips lowRow = std::max(2 * usualRowHeight, getHeight(item.object->text) + 4 * item.lead);
-    if (item.lead > slightly && range.firstRow == range.lastRow && m_rows.getSize(range.firstRow) <= lowRow
-        && !isTurned(*item.object))
-        cell.style.vertical = xls::Style::Vertical::middle;
-
     sources.push_back(
         {range.firstRow, range.firstColumn, item.object, item.section, range.lastRow - range.firstRow + 1});
     if (item.liesBelow() && item.isCrowded) { // A large "DRAFT" would tear the rows apart.
@@ -797,6 +814,45 @@ void PageCells::fill(const Item& item)
     }
     neededWidths.push_back({range.firstColumn, range.lastColumn, width});
     m_neededHeights.push_back({range.firstRow, growInto(item, height), height});
+}
+
+// In a row that is low or hardly higher than it, a text that begins below the top stands about in the middle. One
+// beside it with more lines would not be level with it there, so both stay at the top if they are on the page.
+void PageCells::centreTexts()
+{
+    constexpr Twips slightly = 30;
+    struct Highest {
+        const Item* item = nullptr;
+        bool isAboveOthers = false; // which begin as high
+    };
+    std::map<std::size_t, Highest> rows; // in which texts of several lines begin
+    for (const Item& item : m_items) {
+        if (!hasSeveralLines(*item.object) || isTurned(*item.object))
+            continue;
+        Highest& highest = rows[item.range.firstRow];
+        if (!highest.item || getHeight(item.object->text) > getHeight(highest.item->object->text))
+            highest.item = &item;
+    }
+    auto findLevel = [&](const Item& item) -> Highest* {
+        const auto found = rows.find(item.range.firstRow);
+        const bool isLevel =
+            found != rows.end() && std::abs(found->second.item->object->rect.top - item.object->rect.top) <= slightly;
+        return isLevel ? &found->second : nullptr;
+    };
+    for (const Item& item : m_items) {
+        if (Highest* highest = findLevel(item); highest && !item.object->text.isEmpty() && !isTurned(*item.object))
+            highest->isAboveOthers |=
+                getHeight(highest->item->object->text) - getHeight(item.object->text) > usualRowHeight / 2;
+    }
+    for (const Item& item : m_items) {
+        const xls::Range& range = item.range;
+        const Twips lowRow = std::max(2 * usualRowHeight, getHeight(item.object->text) + 4 * item.lead);
+        if (item.lead <= slightly || range.firstRow != range.lastRow || m_rows.getSize(range.firstRow) > lowRow
+            || isTurned(*item.object))
+            continue;
+        if (const Highest* highest = findLevel(item); !highest || !highest->isAboveOthers)
+            block.rows[range.firstRow].cells[range.firstColumn].style.vertical = xls::Style::Vertical::middle;
+    }
 }
 
 // Returns the last row of a text that needs more height than its rows have. It goes on into free ones, or they would

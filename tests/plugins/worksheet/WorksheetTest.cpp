@@ -262,6 +262,17 @@ TEST_F(Worksheet, aTextBesideABoxToTickDoesNotTouchIt)
     }
 }
 
+TEST_F(Worksheet, aTextThatEndsBesideABoxToTickDoesNotTouchIt)
+{
+    section(u"RF")(u"AddBoxObject", 7000, 0, 7240, 240);
+    placeText(u"RF", u"paid", 5440).put(u"HorAlignment", +vxRightAlign);
+    placeText(u"RF", u"in May", 7400);
+    for (const bool isConstant : {true, false}) {
+        options.put(u"ExcelUseConstantColumnWidth", isConstant);
+        EXPECT_EQ(read(vxEFTExcel97, "start(find('paid')[1]) + round(width('paid') / 10)"), "688") << isConstant;
+    }
+}
+
 // No multiple of the usual width lies near these.
 TEST_F(Worksheet, textsAndLinesStayWhereThePageHasThem)
 {
@@ -467,7 +478,18 @@ TEST_F(Worksheet, aTotalStandsInTheMiddleOfItsBar)
     const Late note = placeText(u"RF", u"paid in\nMay", 1440);
     note.put(u"Top", 80);
     note.put(u"Height", 440);
-    EXPECT_EQ(read(vxEFTExcel97, place), "(350, 1)");
+    EXPECT_EQ(read(vxEFTExcel97, place), "(350, 0)");
+}
+
+TEST_F(Worksheet, headingsOfOneAndOfTwoLinesBeginLevel)
+{
+    section(u"RH").put(u"Height", 560);
+    const std::string places = "{style(text).alignment.vert_align for text in ('Day', 'Net\\nkg')}";
+    const Late high = placeText(u"RH", u"Net\nkg");
+    high.put(u"Top", 50);
+    EXPECT_EQ(read(vxEFTExcel97, "style('Net\\nkg').alignment.vert_align"), "1");
+    placeText(u"RH", u"Day", 1440).put(u"Top", 50);
+    EXPECT_EQ(read(vxEFTExcel97, places), "{0}");
 }
 
 TEST_F(Worksheet, anEmptyTextWithABorderIsABox)
@@ -1039,6 +1061,21 @@ TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
     section(u"RH")(u"AddBoxObject", 0, 0, 5000, 200, u"RF"); // around all of them
     EXPECT_EQ(
         read(vxEFTExcel97, "{book.xf_list[cell.xf_index].border.left_line_style for cell in sheet.col(0)}"), "{1}");
+}
+
+TEST_F(Worksheet, aMarkBelowTheTextsDividesNoRow)
+{
+    section(u"D").put(u"Height", 400);
+    name.put(u"Top", 80);
+    price.put(u"Top", 80);
+    day.put(u"Top", 80);
+    const Late mark = placeText(u"PH", u"DRAFT");
+    mark(u"Font").put(u"Size", 30);
+    mark.put(u"Top", 200);
+    mark.put(u"Height", 700);
+    section(u"PH").put(u"Height", 1000);
+    section(u"PH").put(u"UnderlaySection", true);
+    EXPECT_EQ(read(vxEFTExcel97, "[find(price) for price in (1234.5, -0.125, 7)]"), "[(0, 1), (1, 1), (2, 1)]");
 }
 
 // Two lines on one edge of the cells would be one.
