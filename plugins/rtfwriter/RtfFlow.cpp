@@ -10,6 +10,8 @@ static std::string startAtDepth(int depth)
 {
     return depth == 0 ? "\\pard\\plain" : "\\pard\\plain\\intbl" + (depth == 1 ? "" : word("itap", depth));
 }
+// An empty cell. Letters of the smallest size are still higher than a thin row, or the rest of one behind a table.
+static std::string startEmptyCell(int depth) { return startAtDepth(depth) + "\\sl-1\\fs2"; }
 static const char* getCellEnd(int depth) { return depth == 1 ? "\\cell\n" : "\\nestcell{\\nonesttables\\par}\n"; }
 
 Flow::Flow(Tables& tables, Place place, int depth, const TwipRect& area, std::string& out, pages::Colour background)
@@ -120,12 +122,12 @@ void Flow::endCell()
     shadeUpTo(m_area.bottom);
     if (m_place == Place::cellWithTables && m_isLineAbove) // Some word processors hide a last line behind a table.
         closeParagraph();
-    if (!m_isParagraphOpen) // Behind a table, it would make the row higher.
-        m_text += startAtDepth(m_depth) + (m_place == Place::cellWithTables ? "\\fs2\\sl-1" : "\\fs2");
+    if (!m_isParagraphOpen)
+        m_text += startEmptyCell(m_depth);
     m_text += getCellEnd(m_depth);
 }
 
-std::string Flow::writeEmptyCell() const { return startAtDepth(m_depth + 1) + "\\fs2" + getCellEnd(m_depth + 1); }
+std::string Flow::writeEmptyCell() const { return startEmptyCell(m_depth + 1) + getCellEnd(m_depth + 1); }
 
 // The definition of a row stands before it, or behind it if the row is part of a cell.
 void Flow::addRow(std::string_view definition, std::string_view cells, Twips lineBelow)
@@ -144,6 +146,7 @@ void Flow::addRow(std::string_view definition, std::string_view cells, Twips lin
 // Paragraphs and rows are only as high as their texts. Empty paragraphs give the rest of a section its colour.
 void Flow::shadeUpTo(Twips top, const Item* next)
 {
+    endLine(top);
     addShade(m_shading, m_shaded, top);
     if (next && !next->object && top < m_shaded.bottom) // a line on the section
         return;
@@ -215,14 +218,24 @@ std::string Flow::writeBorder(const pages::Box& box, std::string_view side, VXLi
 
 void Flow::addLine(const Item& item)
 {
-    constexpr Twips emptyLine = 20;
     // Word processors draw one frame around neighbours with equal borders, so that the second line would be lost.
     const bool isBelow = m_isParagraphOpen && m_isLineAbove;
-    startParagraph(item, item.rect.height() + emptyLine);
+    startParagraph(item, item.rect.height());
     m_isLineAbove = !isBelow;
     m_text += word("li", item.rect.left - m_area.left) + word("ri", std::max(m_area.right - item.rect.right, 0))
-        + writeBorder(item.box, isBelow ? "\\brdrb" : "\\brdrt", item.box.border.top) + word("sl", -emptyLine)
-        + "\\fs2 ";
+        + writeBorder(item.box, isBelow ? "\\brdrb" : "\\brdrt", item.box.border.top);
+    m_isLineOpen = true;
+}
+
+// The paragraph of a line is empty, and no higher than the space up to what follows, which it would move down.
+void Flow::endLine(Twips next)
+{
+    constexpr Twips highest = 20;
+    if (!std::exchange(m_isLineOpen, false))
+        return;
+    const Twips height = std::clamp(next - m_top, 1, highest);
+    m_text += word("sl", -height) + "\\fs2 ";
+    moveOn(m_top, height);
 }
 
 void Flow::addLevelLines(Items lines, const TwipRect& bounds)
@@ -345,11 +358,12 @@ void Flow::addTabbedLine(const Bands& columns)
 }
 
 // A row has no space before it, so an empty paragraph makes that.
-void Flow::beginTableAt(Twips top, const Item* first)
+Twips Flow::beginTableAt(Twips top, const Item* first)
 {
     shadeUpTo(top, first);
     m_shading = first ? first->shading : pages::noColour;
     addSpace(top);
+    return std::clamp(m_top, top, top + overlapOfNeighbours); // below the frame above it
 }
 
 } // namespace rtf

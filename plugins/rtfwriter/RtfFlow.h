@@ -48,13 +48,14 @@ private:
     void addSpace(Twips end, pages::Colour = pages::noColour);
     Twips takeSpace(Twips end);
     void addLine(const Item&);
+    void endLine(Twips next);
     void addLevelLines(Items, const TwipRect& bounds);
     void addObject(const Item&);
     void addTabbedLine(const Bands& columns);
     void endCell();
     std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
 
-    void beginTableAt(Twips top, const Item* first = nullptr);
+    Twips beginTableAt(Twips top, const Item* first = nullptr); // returns where its first row begins
     void addRow(std::string_view definition, std::string_view cells, Twips lineBelow = 0);
     std::string writeCellFormat(const Items&);
     std::string writeEmptyCell() const;
@@ -83,6 +84,7 @@ private:
     TwipRect m_shaded; // the section that has it
     bool m_isParagraphOpen = false;
     bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
+    bool m_isLineOpen = false; // the open paragraph is a line, and has no height yet
 };
 
 } // namespace rtf

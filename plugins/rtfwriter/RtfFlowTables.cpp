@@ -160,9 +160,7 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
     joinTables(columns, bounds);
     const Item& leftmost = columns.front().front();
     const bool haveOneColour = std::ranges::all_of(columns, std::bind_front(areOn, leftmost.shading));
-    beginTableAt(bounds.top, haveOneColour ? &leftmost : nullptr);
-    const Twips top = std::clamp(m_top, bounds.top, bounds.top + overlapOfNeighbours); // below the frame above it
-
+    const Twips top = beginTableAt(bounds.top, haveOneColour ? &leftmost : nullptr);
     std::string definition = startRow(0, std::max(bounds.bottom - top, 1));
     std::string cells;
     Twips highestLine = 0; // at the bottom of a cell
@@ -170,6 +168,9 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
         const pages::Box box = getCellBox(column);
         highestLine = std::max(highestLine, needsTable(column, bounds) ? 0 : box.getThickness(box.border.bottom));
     }
+    const Twips highest =
+        std::ranges::min(columns | std::views::transform([](auto& column) { return getBounds(column).top; }));
+    const Twips spaceAbove = std::max(highest - top, 0);
     pages::Colour colourBefore = pages::noColour;
     auto addFormat = [&](const Items& column, Twips right) {
         const pages::Box box = getCellBox(column);
@@ -231,9 +232,12 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
                 }
             }
         }
-        // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame.
-        if (column.size() == 1 && !needsOwnTable && first.hasOwnLook() && !first.object->picture)
-            cell.skipTo(onBox ? first.rect.top : content[0].rect.top);
+        // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame. Coloured
+        // texts stay level with the others where the whole row begins above them.
+        if (column.size() == 1 && !needsOwnTable && first.hasOwnLook() && !first.object->picture) {
+            const bool isFramed = first.box.hasLines() || isTurned(*first.object);
+            cell.skipTo((onBox ? first.rect.top : content[0].rect.top) - (isFramed ? 0 : spaceAbove));
+        }
         cell.addRows(std::move(content));
         cell.endCell();
         bottom = std::max(bottom, cell.m_top + cell.m_lineBelow);
@@ -252,8 +256,8 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
 // A table row of one cell. The shading of a paragraph would be only as high as its letters.
 void Flow::addBand(const Items& items, const TwipRect& band, pages::Colour colour)
 {
-    beginTableAt(band.top);
-    const TwipRect area {m_area.left, band.top, std::min(band.right, m_area.right), band.bottom};
+    const Twips top = beginTableAt(band.top);
+    const TwipRect area {m_area.left, top, std::min(band.right, m_area.right), std::max(band.bottom, top + 1)};
     std::string text;
     Flow cell(m_tables, Place::cell, m_depth + 1, area, text, colour);
     cell.addRows(items);
@@ -303,8 +307,7 @@ static Twips findSurplus(const Items& items, Twips top, Twips bottom)
 void Flow::addFramedRow(
     std::vector<Part> parts, const TwipRect& band, pages::Colour colour, std::span<const pages::Box> frames)
 {
-    beginTableAt(band.top);
-    const Twips top = std::clamp(m_top, band.top, band.top + overlapOfNeighbours);
+    const Twips top = beginTableAt(band.top);
     std::string definition = startRow(0, std::max(band.bottom - top, 1));
     std::string cells;
     Twips bottom = band.bottom;

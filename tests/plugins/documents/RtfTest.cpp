@@ -379,7 +379,8 @@ TEST_F(Rtf, theEditableFormKeepsBoxes)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex(frame + "\n[^\n]*cell\n[^\n]*cell\n[^\n]*We are coming"),
             ContainsRegex(nested + frame + "nestrow"),
-            ContainsRegex(".itap3.fs2.nestcell[^\n]*\n[^\n]*" + frame + "nestrow"))); // the lower box beside the other
+            ContainsRegex(
+                ".itap3.sl-1.fs2.nestcell[^\n]*\n[^\n]*" + frame + "nestrow"))); // the lower box beside the other
 
     addText(u"GF2", u"Legend", {1000, 400, 3000, 640});
     const std::string behindPage = "[{].header[^}]*\n[^\n]*shpright9350[^\n]*fBehindDocument[^\n]*fLine.[{].sv 1";
@@ -613,7 +614,7 @@ TEST_F(Rtf, listsSideBySideKeepTheirSpacingWhenTheirLinesArentLevel)
         EXPECT_THAT(rtf, ContainsRegex(row + lineAndSpace + row + lineAndSpace + text));
     }
     // Some word processors hide what ends a cell behind a table, unless it has letters.
-    EXPECT_THAT(rtf, ContainsRegex("nestrow[^\n]*\n[^\n]*brdrt[^\n]*par\n[^\n]*sl-1.cell"));
+    EXPECT_THAT(rtf, ContainsRegex("nestrow[^\n]*\n[^\n]*brdrt[^\n]*par\n[^\n]*sl-1.fs2.cell"));
 }
 
 TEST_F(Rtf, theHeadingOfTheSecondListKeepsItsColouredBar)
@@ -1084,6 +1085,27 @@ TEST_F(Rtf, aColouredTextInAColouredSectionKeepsItsColour)
             std::regex_search(rtf, colours, std::regex("clcbpat([0-9]+)[^\n]*clcbpat([0-9]+)[^\n]*\n[^\n]*Paid")));
         EXPECT_NE(colours[1], colours[2]);
     }
+}
+
+TEST_F(Rtf, aColouredTextIsLevelWithTheOthersOfItsSection)
+{
+    section(u"GF2").put(u"BackColor", 0xF8F0E0);
+    addText(u"GF2", u"Paid", {0, 60, 1000, 300});
+    addText(u"GF2", u"late", {3000, 60, 5000, 300}).put(u"BackColor", 0x800000);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sb60[^\n]*Paid[^~]*sb60[^\n]*late"));
+}
+
+// Rows of a list would be uneven where they have a colour.
+TEST_F(Rtf, aLineLeavesTheNextRowWhereItIs)
+{
+    for (const char16_t* code : {u"GF2", u"GF1"}) {
+        section(code).put(u"Height", 300);
+        section(code)(u"AddLineObject", 0, 280, 9000, 280);
+    }
+    section(u"GF1").put(u"BackColor", 0xF8F0E0);
+    const std::string line = "[^\n]*brdrt.brdrs[^\n]*sl-[1-9].fs2 .";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex(line + "par\n.trowd[^\n]*trrh299.clcbpat[^\n]*\n" + line + "cell\n"));
 }
 
 // Some word processors print Chinese letters over others of the same run.
