@@ -79,6 +79,10 @@ constexpr std::u16string_view hanFamilies[][4] = {
     {u"noto sans mono cjk jp", u"noto sans mono cjk sc", u"noto sans mono cjk tc", u"noto sans mono cjk kr"},
 };
 
+// For letters that the plain ones lack, such as those of Vietnamese. In East Asian fonts they are smaller, which suits
+// only those with serifs.
+constexpr std::u16string_view letterFamilies[] = {u"noto sans", u"", u"noto sans mono"};
+
 // Has signs such as ♭, ★ and Ⅲ in their own width. In East Asian fonts they fill a square.
 constexpr std::u16string_view signFamily = u"dejavu sans";
 
@@ -88,11 +92,23 @@ constexpr std::pair<UScriptCode, std::u16string_view> preferredFamilies[] = {
     {USCRIPT_DEVANAGARI, u"noto sans devanagari"},
 };
 
-bool isNarrowSign(UChar32 character)
+bool isWide(UChar32 character)
 {
     const int width = u_getIntPropertyValue(character, UCHAR_EAST_ASIAN_WIDTH);
+    return width == U_EA_WIDE || width == U_EA_FULLWIDTH;
+}
+
+bool isNarrowSign(UChar32 character)
+{
     return (uscript_hasScript(character, USCRIPT_COMMON) || u_charType(character) == U_LETTER_NUMBER)
-        && width != U_EA_WIDE && width != U_EA_FULLWIDTH;
+        && !isWide(character);
+}
+
+bool isWesternLetter(UChar32 character)
+{
+    constexpr UScriptCode scripts[] = {USCRIPT_LATIN, USCRIPT_GREEK, USCRIPT_CYRILLIC};
+    return u_isalpha(character) && !isWide(character)
+        && std::ranges::any_of(scripts, [=](UScriptCode script) { return uscript_hasScript(character, script); });
 }
 
 int getInteger(FcPattern* pattern, const char* property, int otherwise)
@@ -444,6 +460,10 @@ const InstalledFace* FontDirectory::findFor(char32_t character, const FontStyle&
     auto genus = static_cast<int>(style.genus);
     if (const InstalledFace* face = findFamily(plainFamilies[genus], style, character))
         return face;
+    if (isWesternLetter(static_cast<UChar32>(character))) {
+        if (const InstalledFace* face = findFamily(letterFamilies[genus], style, character))
+            return face;
+    }
     if (!style.eastAsian && isNarrowSign(static_cast<UChar32>(character))) {
         if (const InstalledFace* face = findFamily(signFamily, style, character))
             return face;

@@ -184,7 +184,7 @@ TEST(Font, symbolsAreFoundByTheUsersCharacters)
     EXPECT_EQ(wingdings.toUnicode(u'\u65E5'), u""); // a character of two bytes is no code
 }
 
-TEST(Font, thaiAndDevanagariUseThePlainFamilies)
+TEST(Font, lettersThatArialLacksUseThePlainFamilies)
 {
     Typeface& typeface = makeFont(u"Arial")->getTypeface();
     auto familyOf = [&](char16_t unit) {
@@ -192,6 +192,7 @@ TEST(Font, thaiAndDevanagariUseThePlainFamilies)
     };
     EXPECT_EQ(familyOf(u'ก'), "Noto Sans Thai");
     EXPECT_EQ(familyOf(u'क'), "Noto Sans Devanagari");
+    EXPECT_EQ(familyOf(u'ư'), "Noto Sans"); // of Vietnamese
 }
 
 TEST(Font, signsFillASquareOnlyInEastAsianFonts)
