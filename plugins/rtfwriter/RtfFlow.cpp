@@ -295,13 +295,19 @@ void Flow::addObject(const Item& item)
         // Lines that fill their frame would be broken again by programs that measure them a little wider.
         const bool mayBreak = isInCell && !item.isOneLine() && !hasOwnColour(item)
             && (paragraph.alignment == vxHorCenterAlign || paragraph.getShownAlignment() == vxRightAlign);
+        // In a wider frame, a word of the next line would have room, and run up to what stands beside it.
+        const Twips forWords = paragraph.lines.size() > 1 && !isTurned(object)
+            ? getRoomForSameLines(object, paragraph) + object.contentRect.width() - item.rect.width()
+            : forBorder;
+        const bool mayBeNarrower = paragraph.getShownAlignment() == vxLeftAlign && !hasOwnColour(item);
+        const Twips beside = std::min(hasMoreRoom ? moreRoom : 0, mayBeNarrower ? forWords : std::max(forWords, 0));
         const Twips spare = isCentredLine ? (isInCell ? size : std::min({size, left, right}))
             : endsAtEdge                  ? item.rect.width() / 300
-            : mayBreak                    ? forBorder
+            : mayBreak                    ? std::min(forBorder, forWords)
                                           : 0;
         const Twips inset = endsAtEdge || isCentredLine || (mayBreak && paragraph.alignment == vxHorCenterAlign)
             ? right - spare
-            : std::max(right - (hasMoreRoom ? moreRoom : 0), touchesLine ? lineAtRight : -forBorder);
+            : std::max(right - beside, touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)

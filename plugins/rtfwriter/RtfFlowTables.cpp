@@ -232,10 +232,10 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
                 }
             }
         }
-        // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame. Coloured
-        // texts stay level with the others where the whole row begins above them.
+        // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame. Texts
+        // without a line above them stay level with the others where the whole row begins higher.
         if (column.size() == 1 && !needsOwnTable && first.hasOwnLook() && !first.object->picture) {
-            const bool isFramed = first.box.hasLines() || isTurned(*first.object);
+            const bool isFramed = first.box.border.top != vxLSNoLine || isTurned(*first.object);
             cell.skipTo((onBox ? first.rect.top : content[0].rect.top) - (isFramed ? 0 : spaceAbove));
         }
         cell.addRows(std::move(content));

@@ -6,6 +6,7 @@
 #include "platform/pictures/Picture.h"
 
 #include <charconv>
+#include <numeric>
 
 namespace rtf {
 
@@ -173,6 +174,38 @@ Twips getAddedWidth(const pages::Line& line)
     return pages::limit(width);
 }
 
+// Returns the width of the blank and the first word of the next line, which had no room at the end of this one.
+static Twips measureMovedWord(const pages::Line& line, const pages::Line& next)
+{
+    std::u16string text, nextText;
+    line.appendTo(text);
+    next.appendTo(nextText);
+    const std::vector<plat::CharacterBreak> characters = plat::findBreaks(nextText);
+    std::size_t end = 1;
+    while (end < characters.size() && !characters[end].softBreak && !characters[end].whiteSpace)
+        ++end;
+    text.erase(0, text.find_last_not_of(u' ') + 1);
+    return findMeasure(*next.runs.front().font)->getWidth(text.append(nextText, 0, end));
+}
+
+// Other programs may measure a little more or less, so it is half way between the widest line and one with a word more.
+Twips getRoomForSameLines(const pages::Object& object, const pages::Paragraph& paragraph)
+{
+    const Twips tolerance = std::max(object.contentRect.width() / 200, 8);
+    Twips least = std::numeric_limits<Twips>::min() / 2;
+    Twips most = std::numeric_limits<Twips>::max() / 2;
+    for (const pages::Line& line : paragraph.lines) {
+        const pages::Extent extent = getTextExtent(object, paragraph, line);
+        const Twips indent = &line == &paragraph.lines.front() ? paragraph.firstLineIndent : 0;
+        const Twips missing = extent.right - extent.left + getAddedWidth(line) + paragraph.leftIndent + indent
+            + paragraph.rightIndent - object.contentRect.width();
+        least = std::max(least, missing);
+        if (&line != &paragraph.lines.back())
+            most = std::min(most, missing + measureMovedWord(line, *(&line + 1)));
+    }
+    return std::max(std::midpoint(least, most), least + tolerance);
+}
+
 Twips getLineDistance(const pages::Paragraph& paragraph)
 {
     constexpr double single = 0x10000;
@@ -294,6 +327,14 @@ static Twips countCharacters(const pages::Line& line)
     return pages::limit(static_cast<std::int64_t>(count));
 }
 
+// Some word processors break Korean lines only between words, and would need more lines than the page has.
+static bool isKoreanWordBroken(const pages::Line& line, const pages::Line& next)
+{
+    const std::u16string_view end = line.runs.back().text;
+    const std::u16string_view start = next.runs.front().text;
+    return !end.empty() && !start.empty() && isHangul(end.back()) && isHangul(start.front());
+}
+
 void Tables::appendRuns(
     std::string& out, const pages::Object& object, const pages::Paragraph& paragraph, LineBreaks breaks)
 {
@@ -304,6 +345,8 @@ void Tables::appendRuns(
             out += writeFont(line);
         else if (breaks == LineBreaks::kept)
             out += "\\line ";
+        else if (isKoreanWordBroken(*(&line - 1), line))
+            out += "\\u8203?"; // a place to break without width
         // A justified line has exactly the width of the page's, so it is made narrower by what programs add. So is one
         // that would no longer fit its frame.
         m_lessSpace = 0;

@@ -21,6 +21,8 @@ std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Pa
 // Some word processors leave a space between Chinese, Japanese or Korean letters and figures or Latin letters beside
 // them, and have wider blanks between Korean words. Returns by how much that makes a line wider than on the page.
 Twips getAddedWidth(const pages::Line&);
+// Returns by how much a frame is best made wider, or narrower, so that other programs break its lines as on the page.
+Twips getRoomForSameLines(const pages::Object&, const pages::Paragraph&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
 bool hasHighLines(const pages::Paragraph&); // which other programs measure otherwise, as with a Japanese font
 std::string writeLineHeight(Twips distance);

@@ -1091,8 +1091,34 @@ TEST_F(Rtf, aColouredTextIsLevelWithTheOthersOfItsSection)
 {
     section(u"GF2").put(u"BackColor", 0xF8F0E0);
     addText(u"GF2", u"Paid", {0, 60, 1000, 300});
-    addText(u"GF2", u"late", {3000, 60, 5000, 300}).put(u"BackColor", 0x800000);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sb60[^\n]*Paid[^~]*sb60[^\n]*late"));
+    const Late late = addText(u"GF2", u"late", {3000, 60, 5000, 300});
+    late.put(u"BackColor", 0x800000);
+    const std::string areLevel = "sb60[^\n]*Paid[^~]*sb60[^\n]*late";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(areLevel));
+    late.put(u"BottomLineStyle", +vxLSSingleLine);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(areLevel));
+}
+
+// With a little more room, a word of the next line would run up to the next column.
+TEST_F(Rtf, wordsBreakWhereTheyDoOnThePage)
+{
+    addText(u"GF2", u"Paid", {3080, 0, 4000, 240});
+    for (const VXAlignment alignment : {vxLeftAlign, vxRightAlign}) {
+        const Late notice = addText(u"GF2", u"Goods remain our WWWWWWWW", {0, 0, 3000, 500});
+        notice.put(u"HorAlignment", +alignment);
+        const std::string indent = alignment == vxLeftAlign ? "ql.li0.ri[1-9]" : "qr.li[1-9]";
+        EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(indent + "[^\n]*Goods")) << alignment;
+        section(u"GF2")(u"DeleteObject", notice);
+    }
+}
+
+// Otherwise some word processors would break a line only before the whole word.
+TEST_F(Rtf, koreanWordsBreakWhereTheyDoOnThePage)
+{
+    const Late notice = addText(u"GF2", u"\uAC00\uB098 \uB2E4\uB77C\uB9C8\uBC14\uC0AC\uC544", {0, 0, 1000, 700});
+    EXPECT_THAT(withoutSubstitutes(exportAs(vxEFTEditableRichText, "out.rtf")), ContainsRegex("[}].u8203[?]?[{]"));
+    notice.put(u"Width", 5000);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr("u8203")));
 }
 
 // Rows of a list would be uneven where they have a colour.
