@@ -2,6 +2,8 @@
 
 #include "plugins/documents/PageParts.h"
 
+#include <ranges>
+
 namespace worksheet {
 
 namespace {
@@ -543,28 +545,61 @@ void Layout::addPage(const pages::Page& page, Sections sections, bool wantsRepea
     arrange(page, sections, wantsRepeated);
 }
 
-// The fonts of some scripts have so much room above their letters that figures beside them would stand higher. At the
-// bottom of a row with one line, they stand on one line.
-static void lowerTexts(xls::Block& block, std::span<const CellSource> sources)
+// The fonts of some scripts have so much room around their letters, and the East Asian ones above them, that figures
+// beside them would stand higher. Returns where they are level in a row with one line.
+static xls::Style::Vertical findLevel(const pages::Text& text)
 {
-    auto isOneLine = [&](const CellSource& source) {
-        return source.rowCount == 1 && source.object && !source.object->text.isEmpty()
-            && block.rows[source.row].height < 2 * getLargestFont(source.object->text.paragraphs[0].lines[0]).size;
+    using enum xls::Style::Vertical;
+    if (std::ranges::none_of(text.paragraphs, pages::hasHighLetters))
+        return top;
+    return std::ranges::any_of(text.getText().view(), pages::isEastAsian) ? bottom : middle;
+}
+
+// Beside a longer text, which begins at the top, other letters stay there, and so do figures from its font. Only East
+// Asian fonts have some.
+static void levelTexts(xls::Block& block, std::span<const CellSource> sources)
+{
+    using enum xls::Style::Vertical;
+    struct RowTexts {
+        xls::Style::Vertical level = top;
+        const CellSource* longer = nullptr;
+        xls::Style::Vertical levelOfLonger = top;
     };
-    std::set<std::size_t> rows;
-    for (const CellSource& source : sources) {
-        if (isOneLine(source) && std::ranges::any_of(source.object->text.paragraphs, pages::hasHighLetters))
-            rows.insert(source.row);
+    auto getFont = [](const CellSource& source) -> const pages::Font& {
+        return getLargestFont(source.object->text.paragraphs[0].lines[0]);
+    };
+    auto isOneLine = [&](const CellSource& source) {
+        return source.rowCount == 1 && block.rows[source.row].height < 2 * getFont(source).size;
+    };
+    auto getVertical = [&](const CellSource& source) -> xls::Style::Vertical& {
+        return block.rows[source.row].cells[source.column].style.vertical;
+    };
+    auto texts = sources | std::views::filter([](const CellSource& source) {
+        return source.object && !source.object->text.isEmpty() && !isTurned(*source.object);
+    });
+    std::map<std::size_t, RowTexts> rows;
+    for (const CellSource& source : texts) {
+        RowTexts& row = rows[source.row];
+        const xls::Style::Vertical level = findLevel(source.object->text);
+        row.level = std::max(row.level, level);
+        if (!isOneLine(source) && getVertical(source) == top && (!row.longer || level > row.levelOfLonger)) {
+            row.longer = &source;
+            row.levelOfLonger = level;
+        }
     }
-    for (const CellSource& source : sources) {
-        if (rows.contains(source.row) && isOneLine(source))
-            block.rows[source.row].cells[source.column].style.vertical = xls::Style::Vertical::bottom;
+    for (const CellSource& source : texts) {
+        const RowTexts& row = rows[source.row];
+        if (row.level == top || !isOneLine(source))
+            continue;
+        const bool isLikeLonger = row.levelOfLonger == top || findLevel(source.object->text) != top
+            || (row.levelOfLonger == bottom && getFont(*row.longer).face == getFont(source).face);
+        getVertical(source) = row.longer && isLikeLonger ? top : row.level;
     }
 }
 
 void Layout::add(xls::Block& block, std::span<const CellSource> sources)
 {
-    lowerTexts(block, sources);
+    levelTexts(block, sources);
     block.beginsPage = std::exchange(m_beginsPage, false);
     const bool beginsSheet = m_book.makeRoomFor(block) == 0;
     if (beginsSheet) {

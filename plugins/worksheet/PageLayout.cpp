@@ -254,7 +254,16 @@ static TwipRect reachToLines(const pages::Object& object, const pages::Section& 
     return rect;
 }
 
+// Whether it may sum up the figures of a column, unlike a date, or a number in a letterhead.
+static bool mayBeTotal(const pages::Object& object, const pages::Section& section)
+{
+    using enum pages::Section::Kind;
+    const bool isAbove = section.kind == reportHeader || section.kind == pageHeader || section.kind == groupHeader;
+    return !isAbove && object.field && object.field->type <= pages::ValueType::currency;
+}
+
 // What a formula indents stays in its column, and so does a total that is a little wider than the figures above it.
+// Other values do only if the column has room for them.
 TwipRect PageCells::getPlace(
     const pages::Object& object, const pages::Section& section, const pages::Object* subreport) const
 {
@@ -267,9 +276,11 @@ TwipRect PageCells::getPlace(
     if (isVisible)
         return rect;
     const auto details = m_detailObjects.find(subreport ? subreport->name.view() : u"");
-    if (details != m_detailObjects.end())
-        rect.left += findLeft(object, section, details->second, subreport ? subreport->rect.left : 0, m_wholeColumns)
-            - object.rect.left;
+    if (details == m_detailObjects.end())
+        return rect;
+    const Twips left = findLeft(object, section, details->second, subreport ? subreport->rect.left : 0, m_wholeColumns);
+    if (mayBeTotal(object, section) || getTextExtent(object).left >= left - closeToEdge)
+        rect.left += left - object.rect.left;
     return rect;
 }
 
@@ -567,6 +578,8 @@ void PageCells::makeRows(Sections sections)
                 m_rows.addEdge(edge, roughly);
         }
     };
+    for (const pages::Box& box : m_lowestBoxes)
+        addEdgesBelow(box.rect);
     for (const pages::Section* section : sections | std::views::filter(underlays))
         addEdgesBelow(section->rect);
     for (const Item& mark : m_items | std::views::filter(isMark))

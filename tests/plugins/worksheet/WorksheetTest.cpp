@@ -350,6 +350,20 @@ TEST_F(Worksheet, aLetterheadWidensNoColumnOfTheTableBelow)
     EXPECT_EQ(read(vxEFTExcel97, "start(sheet.ncols)"), "644");
 }
 
+TEST_F(Worksheet, aLongDateWidensNoColumnOfFigures)
+{
+    day.put(u"Suppress", true);
+    section(u"D")(u"AddFieldObject", u"{items.id}", 2880, 0).put(u"Width", 1440);
+    for (const char16_t* code : {u"RH", u"RF"}) {
+        const Late date = section(code)(u"AddFieldObject", u"{items.day}", 1440, 0);
+        date.put(u"Width", 2880);
+        date.put(u"HorAlignment", +vxRightAlign);
+        date(u"Font").put(u"Size", 20);
+        EXPECT_EQ(read(vxEFTExcel97, "width(3) < 1500"), "True");
+        date.put(u"Suppress", true);
+    }
+}
+
 TEST_F(Worksheet, aTextOfSeveralLinesKeepsItsDistanceInASubreport)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
@@ -1048,8 +1062,20 @@ TEST_F(Worksheet, smallLettersFitTheirCellsWithoutFormats)
 TEST_F(Worksheet, figuresStandInOneLineWithTheNamesBesideThem)
 {
     items.run("update items set name = '湯のみ' where id = 1");
+    items.run("update items set name = 'ชา' where id = 3"); // has room below its letters, too
     for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular, vxEFTExcelDataOnly})
-        EXPECT_EQ(read(type, "[style(price).alignment.vert_align for price in (1234.5, -0.125)]"), "[2, 0]") << type;
+        EXPECT_EQ(read(type, "[style(price).alignment.vert_align for price in (1234.5, -0.125, 7)]"), "[2, 0, 1]")
+            << type;
+}
+
+TEST_F(Worksheet, aTextOfOneLineIsLevelWithALongerOneInItsFont)
+{
+    section(u"RH").put(u"Height", 600);
+    placeText(u"RH", u"서울 마포구\n바람길").put(u"Height", 600);
+    placeText(u"RH", u"서울", 2000);
+    placeText(u"RH", u"No. 7", 4000).put(u"Height", 240);
+    placeText(u"RH", u"below", 6000).put(u"Top", 240);
+    EXPECT_EQ(read(vxEFTExcel97, "[style(text).alignment.vert_align for text in ('서울', 'No. 7')]"), "[0, 0]");
 }
 
 TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
@@ -1355,6 +1381,25 @@ TEST_F(WorksheetOfPages, aBannerGivesWayToItsTitleAndAPhotoKeepsItsLabel)
     addText(u"PH", u"Name", {100, 100, 2000, 400});
     EXPECT_EQ(read(vxEFTExcel97, "pictures(), book.colour_map[style('Name').background.pattern_colour_index]"),
         "((1, 1), (0, 0, 255))");
+}
+
+TEST_F(Worksheet, aBannerBelowItsTitleEndsWhereItDoesOnThePage)
+{
+    const plat::Bitmap blue {.width = 1, .height = 1, .pixels = {0xFF0000FF}};
+    const std::vector<std::byte> file = plat::encodePng(blue);
+    const std::filesystem::path path = output + ".png";
+    std::ofstream(path).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    section(u"RH").put(u"Height", 1500);
+    section(u"RH").put(u"UnderlaySection", true);
+    const Late banner = section(u"RH")(u"AddPictureObject", text(path), 0, 0);
+    banner.put(u"Width", 3000);
+    banner.put(u"Height", 900);
+    section(u"PH").put(u"Height", 1500);
+    placeText(u"PH", u"Title");
+    const std::string isBlue = "any(book.colour_map[book.xf_list[sheet.cell_xf_index(r, c)].background"
+                               ".pattern_colour_index] == (0, 0, 255) for c in range(sheet.row_len(r)))";
+    EXPECT_EQ(
+        read(vxEFTExcel97, "sum(sheet.rowinfo_map[r].height for r in range(sheet.nrows) if " + isBlue + ")"), "900");
 }
 
 TEST_F(WorksheetOfPages, eachPlaceOfAChartHasItsOwnPicture)
