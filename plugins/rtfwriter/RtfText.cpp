@@ -180,6 +180,8 @@ static Twips measureMovedWord(const pages::Line& line, const pages::Line& next)
     std::u16string text, nextText;
     line.appendTo(text);
     next.appendTo(nextText);
+    if (next.runs.empty())
+        return 0;
     const std::vector<plat::CharacterBreak> characters = plat::findBreaks(nextText);
     std::size_t end = 1;
     while (end < characters.size() && !characters[end].softBreak && !characters[end].whiteSpace)
@@ -330,6 +332,8 @@ static Twips countCharacters(const pages::Line& line)
 // Some word processors break Korean lines only between words, and would need more lines than the page has.
 static bool isKoreanWordBroken(const pages::Line& line, const pages::Line& next)
 {
+    if (line.runs.empty() || next.runs.empty())
+        return false;
     const std::u16string_view end = line.runs.back().text;
     const std::u16string_view start = next.runs.front().text;
     return !end.empty() && !start.empty() && isHangul(end.back()) && isHangul(start.front());

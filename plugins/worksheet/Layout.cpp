@@ -577,6 +577,9 @@ static void levelTexts(xls::Block& block, std::span<const CellSource> sources)
     auto texts = sources | std::views::filter([](const CellSource& source) {
         return source.object && !source.object->text.isEmpty() && !isTurned(*source.object);
     });
+    auto hasOwnLevel = [](const CellSource& source) { return findLevel(source.object->text) != top; };
+    if (std::ranges::none_of(texts, hasOwnLevel)) // as on most pages
+        return;
     std::map<std::size_t, RowTexts> rows;
     for (const CellSource& source : texts) {
         RowTexts& row = rows[source.row];
