@@ -67,7 +67,9 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
     };
     for (Item& item : items) {
         const bool isFrame = item.object && item.box.hasLines();
-        const Twips overlap = isFrame && endsWithFrame ? overlapOfFrames : overlapOfNeighbours;
+        Twips overlap = isFrame && endsWithFrame ? overlapOfFrames : overlapOfNeighbours;
+        if (item.hasOwnLook()) // Low boxes side by side are one row.
+            overlap = std::min(overlap, (item.rect.*end - item.rect.*start) / 2);
         if (!bands.empty() && isLevelWith(bands.back(), item)) {
             bands.back().push_back(std::move(item));
             continue;

@@ -327,6 +327,21 @@ TEST_F(Rtf, fieldsWithoutLettersKeepTheirColour)
 }
 
 // A cell is as high as its row, while the box may be a little lower than the text beside it.
+TEST_F(Rtf, lowBoxesSideBySideAreOneRow)
+{
+    for (const std::int32_t height : {80, 120}) {
+        std::vector<Late> boxes;
+        std::vector<std::size_t> rows;
+        for (const std::int32_t left : {0, 1000, 2000}) {
+            boxes.push_back(section(u"GF2")(u"AddBoxObject", left, 1300, left + 1000, 1300 + height));
+            rows.push_back(countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "trowd"));
+        }
+        EXPECT_EQ(rows.front(), rows.back()) << height;
+        for (const Late& box : boxes)
+            section(u"GF2")(u"DeleteObject", box);
+    }
+}
+
 TEST_F(Rtf, boxesToTickAreAsHighAsOnThePage)
 {
     addText(u"GF2", u"We are coming", {400, 1300, 3000, 1580});
