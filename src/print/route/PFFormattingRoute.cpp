@@ -103,8 +103,9 @@ void PFFormattingRoute::drawSheet(
     const Twips pageLeft = corner.x - static_cast<Twips>(sheet) * printable.width;
     const std::uint32_t sheetCount = page.getHorizontalPageCount();
     const TwipSize drawn = page.getDrawnSize({static_cast<Twips>(sheetCount) * printable.width, printable.height});
-    const Twips right =
-        sheet + 1 == sheetCount ? pageLeft + drawn.width : corner.x + printable.width + PFFormattedSection::sliver;
+    constexpr Twips hair = 15; // Some viewers hide the pixels of a line that the clip cuts.
+    const Twips right = sheet + 1 == sheetCount ? pageLeft + drawn.width + hair
+                                                : corner.x + printable.width + PFFormattedSection::sliver;
     port.save();
     port.intersectClipRect(left, -portOrigin.y, right, corner.y + drawn.height);
     page.drawPage(port, {pageLeft, corner.y});

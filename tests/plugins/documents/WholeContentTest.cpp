@@ -285,6 +285,23 @@ TEST_F(WholeContent, linesAlongTheEdgesOfThePageAreShown)
     }
 }
 
+TEST_F(WholeContent, thinFramesAsWideAsThePageHaveTheirRightSide)
+{
+    const std::int32_t width = details()(u"Width").number();
+    const Late box = details()(u"AddBoxObject", 0, 0, width, 9000);
+    box.put(u"LineStyle", std::int32_t {vxLSDashLine});
+    const std::string pixels = draw();
+    const std::size_t columns = std::stoul(outputOf("head -c 15 " + folder / "page.pgm" + " | sed -n 2p"));
+    const auto rowOf = [&](std::size_t row) { return pixels.substr(4 + row * columns, columns); };
+    std::string darkest(columns, '\xFF');
+    for (std::size_t row = 200; row < 300; ++row) { // between the upper and the lower line
+        const std::string line = rowOf(row);
+        std::ranges::transform(darkest, line, darkest.begin(),
+            [](unsigned char a, unsigned char b) { return static_cast<char>(std::min(a, b)); });
+    }
+    EXPECT_EQ(std::ranges::count_if(darkest, [](unsigned char grey) { return grey < 0x80; }), 2);
+}
+
 TEST_F(WholeContent, amountsThatReachIntoTheMarginKeepTheirLastDigits)
 {
     report.put(u"RightMargin", 1440);
