@@ -11,9 +11,9 @@
 
 namespace html {
 
-// The order of drawing is that of pages::Content. The frame of a text cuts what is too long
-// for it, but neither marks above Thai letters nor what a browser draws a little further to the right or below. Some
-// fonts have wider blanks in Korean texts, unless they are asked not to follow the language.
+// The order of drawing is that of pages::Content. The frame of a text cuts what is too long for it, but neither marks
+// above Thai letters nor what a browser draws a little further to the right or below. Some fonts have wider blanks in
+// Korean texts, unless they are asked not to follow the language.
 static constexpr std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
 .report-page{position:relative;z-index:0;margin:12px auto;overflow:hidden;background:#fff;box-shadow:0 1px 4px #0006;
 print-color-adjust:exact;-webkit-print-color-adjust:exact}
