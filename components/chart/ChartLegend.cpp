@@ -28,7 +28,8 @@ public:
         if (canvas.type.isPieOrFunnel())
             addFigures(figures);
         for (const Entry& entry : m_entries) {
-            m_nameWidth = std::max(m_nameWidth, m_style.widthOf(entry.name));
+            m_nameWidths.push_back(m_style.widthOf(entry.name));
+            m_nameWidth = std::max(m_nameWidth, m_nameWidths.back());
             for (std::size_t i = 0; i < m_figureWidths.size(); ++i) {
                 if (!entry.figures[i].isEmpty())
                     m_figureWidths[i] = std::max(m_figureWidths[i], m_style.widthOf(entry.figures[i]) + 2 * textGap);
@@ -42,55 +43,49 @@ public:
     // Returns the box that the legend takes from that side of the room.
     std::optional<ChartBox> takeRoom(ChartBox& room, ChartLegendSide side, Fit fit) const
     {
-        constexpr double readableShare = 0.6; // of a name
         const bool isBelow = side == ChartLegendSide::bottom;
-        const double maxWidth = room.width() * (isBelow ? 1 : getFiguresWidth() > 0 ? 0.46 : 0.36);
-        const int maxRows = countRows(room.height() * (!isBelow ? 1 : fit == Fit::any ? 0.3 : 0.4));
-        const double columnWidth = std::min(getColumnWidth(), isBelow && m_count > maxRows ? maxWidth / 2 : maxWidth);
-        if (maxRows < std::min(m_count, isBelow ? 1 : 2) || columnWidth < getNarrowestColumn())
+        const std::optional<ChartPoint> size = isBelow ? measureBelow(room, fit) : measureBeside(room, fit);
+        if (!size)
             return {};
-        const double mayLack = fit == Fit::whole ? 0 : fit == Fit::readable ? 1 - readableShare : 1;
-        if (getColumnWidth() - columnWidth > m_nameWidth * mayLack)
-            return {};
-        const int maxColumns = std::max(1, static_cast<int>(maxWidth / columnWidth));
-        if (isBelow && fit != Fit::any && maxRows * maxColumns < m_count)
-            return {};
-        const int rows = std::min(maxRows, isBelow ? divideUp(m_count, maxColumns) : m_count);
-        const double width = std::min(maxColumns, divideUp(m_count, rows)) * columnWidth;
-        const double height = rows * m_rowHeight;
-
-        ChartPoint corner = room.centre() - ChartPoint {width / 2, height / 2};
+        ChartPoint corner = room.centre() - ChartPoint {size->x / 2, size->y / 2};
         if (isBelow) {
-            corner.y = room.bottom - height;
+            corner.y = room.bottom - size->y;
             room.bottom = corner.y - textGap;
         } else if (side == ChartLegendSide::left) {
             corner.x = room.left;
-            room.left += width + 2 * textGap;
+            room.left += size->x + 2 * textGap;
         } else {
-            corner.x = room.right - width;
+            corner.x = room.right - size->x;
             room.right = corner.x - 2 * textGap;
         }
-        return ChartBox {corner.x, corner.y, corner.x + width, corner.y + height};
+        return ChartBox {corner.x, corner.y, corner.x + size->x, corner.y + size->y};
     }
 
     void addTo(const ChartBox& box, ChartLegendSide side)
     {
         const int rows = std::max(1, countRows(box.height()));
         const bool readsAcross = side == ChartLegendSide::bottom;
-        const int maxColumns = std::max(readsAcross ? 2 : 1, static_cast<int>(box.width() / getColumnWidth() + 0.01));
-        const int columns = std::min(maxColumns, divideUp(m_count, rows));
+        std::vector<double> widths = readsAcross ? fitColumns(rows, box.width()) : std::vector<double>();
+        if (widths.empty()) {
+            const int most = std::max(readsAcross ? 2 : 1, static_cast<int>(box.width() / getColumnWidth() + 0.01));
+            const int columns = std::min(most, divideUp(m_count, rows));
+            widths.assign(columns, box.width() / columns);
+        }
+        const int columns = static_cast<int>(widths.size());
         const int places = std::min({rows * columns, m_count, mostEntries});
-        const double width = box.width() / columns;
-        const auto getPlace = [&](int i) {
-            return ChartPoint {box.left + textGap + width * (readsAcross ? i % columns : i / rows),
-                box.top + m_rowHeight * ((readsAcross ? i / columns : i % rows) + 0.5)};
+        const auto getColumn = [&](int place) { return readsAcross ? place % columns : place / rows; };
+        const auto getPlace = [&](int place) {
+            const double left = std::accumulate(widths.begin(), widths.begin() + getColumn(place), box.left + textGap);
+            return ChartPoint {left, box.top + m_rowHeight * ((readsAcross ? place / columns : place % rows) + 0.5)};
         };
         m_canvas.addHitArea(ChartObject::legend, box.corners());
         const std::vector<int> shown = chooseEntries(places < m_count ? places - 1 : places);
         int place = 0;
         for (const Entry& entry : m_entries) {
-            if (std::ranges::binary_search(shown, entry.index))
-                addEntry(entry, getPlace(place++), width - 2 * textGap);
+            if (std::ranges::binary_search(shown, entry.index)) {
+                addEntry(entry, getPlace(place), widths[getColumn(place)] - 2 * textGap);
+                ++place;
+            }
         }
         if (place < places) {
             const KTString rest = KTString(u"\u2026 +") + ChartNumberFormat().format(m_count - place);
@@ -105,12 +100,68 @@ private:
         std::array<KTString, 2> figures; // amount and share
     };
 
+    std::optional<ChartPoint> measureBeside(const ChartBox& room, Fit fit) const
+    {
+        const double columnWidth = std::min(getColumnWidth(), room.width() * (getFiguresWidth() > 0 ? 0.46 : 0.36));
+        if (countRows(room.height()) < std::min(m_count, 2) || !showsEnough(columnWidth, fit))
+            return {};
+        const int rows = std::min(countRows(room.height()), m_count);
+        return ChartPoint {columnWidth, rows * m_rowHeight};
+    }
+
+    std::optional<ChartPoint> measureBelow(const ChartBox& room, Fit fit) const
+    {
+        const int maxRows = countRows(room.height() * (fit == Fit::any ? 0.3 : 0.4));
+        if (maxRows == 0)
+            return {};
+        for (int rows = 1; rows <= std::min(maxRows, m_count); ++rows) {
+            if (const std::vector<double> widths = fitColumns(rows, room.width()); !widths.empty())
+                return ChartPoint {sum(widths), rows * m_rowHeight};
+        }
+        const double columnWidth = std::min(getColumnWidth(), m_count > maxRows ? room.width() / 2 : room.width());
+        const int maxColumns = std::max(1, static_cast<int>(room.width() / columnWidth));
+        if (!showsEnough(columnWidth, fit) || (fit != Fit::any && maxRows * maxColumns < m_count))
+            return {};
+        const int rows = std::min(maxRows, divideUp(m_count, maxColumns));
+        return ChartPoint {std::min(maxColumns, divideUp(m_count, rows)) * columnWidth, rows * m_rowHeight};
+    }
+
+    bool showsEnough(double columnWidth, Fit fit) const
+    {
+        constexpr double readableShare = 0.6; // of a name
+        const double mayLack = fit == Fit::whole ? 0 : fit == Fit::readable ? 1 - readableShare : 1;
+        return columnWidth >= getNarrowestColumn() && getColumnWidth() - columnWidth <= m_nameWidth * mayLack;
+    }
+
     static int divideUp(int a, int b) { return (a + b - 1) / b; }
+    static double sum(const std::vector<double>& widths) { return std::accumulate(widths.begin(), widths.end(), 0.0); }
     int countRows(double height) const { return static_cast<int>(height / m_rowHeight + 0.01); }
     double getFiguresWidth() const { return m_figureWidths[0] + m_figureWidths[1]; }
     double getColumnWidth() const
     {
         return m_swatchWidth + m_nameWidth + getFiguresWidth() + (getFiguresWidth() > 0 ? 5 : 3) * textGap;
+    }
+    // Returns the widths of the columns of a legend that reads across, each as wide as its own names, or nothing if
+    // they have no room in so few rows.
+    std::vector<double> fitColumns(int rows, double width) const
+    {
+        const int count = m_count <= mostEntries ? m_count : 0;
+        for (int columns = divideUp(m_count, rows); columns <= count; ++columns) {
+            std::vector<double> widths(columns, getColumnWidth() - m_nameWidth);
+            for (int column = 0; column < columns; ++column) {
+                double widest = 0;
+                for (int i = column; i < count; i += columns)
+                    widest = std::max(widest, m_nameWidths[i]);
+                widths[column] += widest;
+            }
+            const double rest = width - sum(widths);
+            if (rest < -0.01)
+                continue;
+            for (int column = 0; column + 1 < columns; ++column)
+                widths[column] += std::clamp(rest / (columns - 1), 0.0, m_style.height());
+            return widths;
+        }
+        return {};
     }
     double getNarrowestColumn() const
     {
@@ -211,7 +262,8 @@ private:
     const double m_swatchWidth;
     std::vector<std::optional<double>> m_amounts; // of slices
     std::vector<Entry> m_entries;
-    double m_nameWidth = 0;
+    std::vector<double> m_nameWidths; // of the entries
+    double m_nameWidth = 0; // the widest
     std::array<double, 2> m_figureWidths {};
 };
 

@@ -184,6 +184,23 @@ TEST_F(ChartSheet, longNamesAreWhole)
     EXPECT_EQ(legend.find("|82|"), legend.npos) << legend;
 }
 
+TEST_F(ChartSheet, legendBelowHasEvenGaps)
+{
+    for (const Subtype subtype : {Subtype::sideBySideBar, Subtype::line}) {
+        TestChart chart(subtype, {{4200, 5150, 3300}, {2400, 3100, 3900}, {1200, 1100, 1900}, {700, 900, 800}});
+        chart.grid.setRowLabel(1, u"Freshly pressed juice of apples");
+        chart.options.legendPosition = RDLegendPosition::bottom;
+        add(chart);
+        const auto measureGap = [&](int series) { // from that name to the sign of the next
+            const int all = ChartElement::all;
+            return chart.itemOf({ChartObject::series, series + 1, all}).outline[0].x
+                - chart.boundsOf({ChartObject::legendText, series, all}).right;
+        };
+        EXPECT_NEAR(measureGap(0), measureGap(1), 20);
+        EXPECT_NEAR(measureGap(1), measureGap(2), 20);
+    }
+}
+
 TEST_F(ChartSheet, horizontalWithNegativeAndMissingValues)
 {
     for (const VXGraphDirection direction : {vxVerticalGraph, vxHorizontalGraph}) {
