@@ -397,10 +397,8 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
     if (factor < 1)
         style = resized(style, factor);
     const ChartFill fill = getFill(label.series, label.group);
-    const double brightness =
-        0.3 * (fill.colour & 0xFF) + 0.59 * (fill.colour >> 8 & 0xFF) + 0.11 * (fill.colour >> 16);
     const bool isHatched = fill.hatch != ChartHatch::none;
-    style.colour = brightness < 140 && !isHatched ? white : 0;
+    style.colour = plat::getBrightness(fill.colour) < 140 && !isHatched ? white : 0;
     if (addText(element, style, words, label.anchor, label.align, isUpright ? 90 : 0) && isHatched)
         addBacking();
 }

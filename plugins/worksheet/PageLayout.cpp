@@ -268,9 +268,9 @@ TwipRect PageCells::getPlace(
     const pages::Object& object, const pages::Section& section, const pages::Object* subreport) const
 {
     TwipRect rect = reachToLines(object, section);
-    if (std::abs(object.shift) < rect.width())
-        (object.shift > 0 ? rect.left : rect.right) -= object.shift;
     const bool isVisible = getBox(object).isVisible();
+    if (!isVisible && std::abs(object.shift) < rect.width())
+        (object.shift > 0 ? rect.left : rect.right) -= object.shift;
     if (rect.top - section.rect.top <= (isVisible ? visibly : closeToEdge)) // Its row is that of the section.
         rect.top = std::min(rect.top, section.rect.top);
     if (isVisible)
@@ -440,13 +440,23 @@ void PageCells::endBesideBoxes()
     }
 }
 
+static bool isReadable(const pages::Object& text, pages::Colour shown, pages::Colour onPage)
+{
+    const std::vector<pages::Run>& runs = text.text.paragraphs[0].lines[0].runs;
+    if (runs.empty() || text.border.background != pages::noColour)
+        return true;
+    const double brightness = plat::getBrightness(runs[0].font->colour);
+    return std::abs(brightness - plat::getBrightness(shown)) >= std::abs(brightness - plat::getBrightness(onPage)) / 2;
+}
+
 // Worksheet programs show pictures above the cells. One that texts are printed over may leave them its place, with the
-// colour that it has below them. A transparent one stays.
+// colour that it has below them, if all can be read on it. A transparent one stays.
 bool PageCells::giveWayToTexts(const Picture& picture)
 {
     if (!picture.mayGiveWay)
         return false;
     const TwipRect& whole = picture.object->contentRect;
+    std::vector<std::pair<const pages::Object*, TwipRect>> texts;
     TwipRect covered;
     for (const Item& item : m_items) {
         const pages::Object& object = *item.object;
@@ -454,17 +464,25 @@ bool PageCells::giveWayToTexts(const Picture& picture)
             || object.contentRect.intersectionWith(whole).isEmpty())
             continue;
         const TwipRect common = findText(object).intersectionWith(whole);
-        if (std::min(common.width(), common.height()) > closeToEdge)
-            covered = covered.unionWith(common);
+        if (std::min(common.width(), common.height()) <= closeToEdge)
+            continue;
+        texts.emplace_back(&object, common);
+        covered = covered.unionWith(common);
     }
-    const std::shared_ptr<const plat::Bitmap> bitmap =
-        covered.isEmpty() ? nullptr : picture.object->picture->getBitmap();
+    const std::shared_ptr<const plat::Bitmap> bitmap = texts.empty() ? nullptr : picture.object->picture->getBitmap();
     if (!bitmap)
         return false;
+    auto getColour = [&](const TwipRect& part) {
+        return getUsualColour(*bitmap, part.offsetBy(-whole.left, -whole.top), {whole.width(), whole.height()});
+    };
     const pages::Colour behind = picture.object->border.background;
-    const std::optional colour =
-        getUsualColour(*bitmap, covered.offsetBy(-whole.left, -whole.top), {whole.width(), whole.height()});
+    const std::optional colour = getColour(covered);
     if (!colour && behind == pages::noColour)
+        return false;
+    auto suits = [&](const auto& text) {
+        return !colour || isReadable(*text.first, *colour, getColour(text.second).value_or(*colour));
+    };
+    if (isBanner(*picture.object) && !std::ranges::all_of(texts, suits))
         return false;
     pages::Box& box = picture.liesBelow ? m_lowestBoxes.emplace_back(m_boxes[picture.box]) : m_boxes[picture.box];
     box.border.background = colour.value_or(behind);

@@ -34,6 +34,12 @@ struct Rect {
 // 0x00BBGGRR
 using Colour = std::uint32_t;
 
+// From 0 to 255.
+constexpr double getBrightness(Colour colour)
+{
+    return 0.3 * (colour & 0xFF) + 0.59 * (colour >> 8 & 0xFF) + 0.11 * (colour >> 16 & 0xFF);
+}
+
 constexpr Colour colourOf(std::uint8_t red, std::uint8_t green, std::uint8_t blue)
 {
     return static_cast<Colour>(red) | static_cast<Colour>(green) << 8 | static_cast<Colour>(blue) << 16;

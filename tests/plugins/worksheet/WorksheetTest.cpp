@@ -704,7 +704,7 @@ TEST_F(Worksheet, aPhotoShowsThePriceThatIsPrintedOnIt)
     EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(3, 3)");
 }
 
-TEST_F(Worksheet, barsAreAsLongAsTheirFormulaMakesThem)
+TEST_F(Worksheet, barsAreAsLongAsOnThePage)
 {
     const Late bar = placeText(u"D", u" ", 5000);
     bar.put(u"Width", 1440);
@@ -714,6 +714,9 @@ TEST_F(Worksheet, barsAreAsLongAsTheirFormulaMakesThem)
                                 "book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern) * 105 / 36864) "
                                 "for r in range(3)]";
     EXPECT_EQ(read(vxEFTExcel97, lengths), "[20, 30, 40]");
+    putFormula(bar, vxDeltaWidthConditionFormulaType, u"0");
+    putFormula(bar, vxDeltaXConditionFormulaType, u"{items.id} * 288");
+    EXPECT_EQ(read(vxEFTExcel97, lengths), "[10, 10, 10]");
 }
 
 TEST_F(Worksheet, aNoteOfSeveralPagesIsWhole)
@@ -1381,6 +1384,18 @@ TEST_F(WorksheetOfPages, aBannerGivesWayToItsTitleAndAPhotoKeepsItsLabel)
     addText(u"PH", u"Name", {100, 100, 2000, 400});
     EXPECT_EQ(read(vxEFTExcel97, "pictures(), book.colour_map[style('Name').background.pattern_colour_index]"),
         "((1, 1), (0, 0, 255))");
+
+    // No colour suits both a dark text on the sky and a white one on the water.
+    const plat::Bitmap shore {.width = 1, .height = 3, .pixels = {0xFFFFFFFF, 0xFFFFFFFF, 0xFF0000FF}};
+    const std::vector<std::byte> sky = plat::encodePng(shore);
+    std::ofstream(folder / "shore.png").write(reinterpret_cast<const char*>(sky.data()), std::ssize(sky));
+    const Late view = section(u"PH")(u"AddPictureObject", text(folder / "shore.png"), 0, 600);
+    view.put(u"Width", 3000);
+    view.put(u"Height", 900);
+    addText(u"PH", u"Sky", {100, 650, 2000, 900});
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(1, 1)");
+    addText(u"PH", u"Water", {100, 1230, 2000, 1480}).put(u"TextColor", 0xFFFFFF);
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(2, 2)");
 }
 
 TEST_F(Worksheet, aBannerBelowItsTitleEndsWhereItDoesOnThePage)
