@@ -47,9 +47,13 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
     }
 
     if (m_section.continuesOnNextPage) {
-        const bool isOnlyStrip = offset == 0 && m_section.getObjects().empty() && m_request.bottomLimit < leastPart;
-        if (m_request.bottomLimit <= 0 || (isOnlyStrip && !m_request.isAtTop))
+        // An object that moves to the next page takes what lies above it along, such as the top of a frame around it.
+        const bool isOnlyStrip =
+            offset == 0 && isEmpty() && (m_request.bottomLimit < leastPart || m_request.bottomLimit < availableHeight);
+        if (m_request.bottomLimit <= 0 || (isOnlyStrip && !m_request.isAtTop)) {
+            TRY(removeObjects());
             return Outcome::noSpace;
+        }
         m_section.height = m_request.bottomLimit;
         m_request.next.resumeOffset = offset + m_request.bottomLimit;
         m_request.next.progress = m_request.isAtTop ? getProgress() : PFContinuation::Progress::some;
@@ -77,6 +81,12 @@ bool PFSectionFormatter::mustStayWhole() const
 {
     return (m_section.options->keepTogether || m_section.options->underlaySection) && !m_request.isAtTop
         && m_section.height <= m_request.pageHeight;
+}
+
+bool PFSectionFormatter::isEmpty() const
+{
+    return std::ranges::none_of(
+        m_section.getObjects(), [](const PFObjectPtr& object) { return object->getObjectFormat().visible; });
 }
 
 // What goes on from page to page shows something on one of them.

@@ -51,19 +51,23 @@ void putCondition(TestPages& run, RDSection& section, RDFormattingKind kind, con
     section.setSectionOptions(options);
 }
 
-// The objects of the fourth row begin 40 twips below its edge, where the page has 60 left.
-TEST(PageBreaks, leaveNoStripOfAColouredSection)
+// The objects of the fourth row begin below its edge, and the page has only 20 twips more than that left.
+TEST(PageBreaks, leaveNoTopOfAColouredSection)
 {
     const DataFile data(sevenRecords);
-    TestPages run(data, {5000, 3 * (line + 40) + 60});
-    RDSection& details = run.report.details();
-    run.put(details, run.field(u"name"), {0, 40, 1000, line + 40});
-    details.setHeightValue(line + 40);
-    TestPages::change(details, [](Options& options) { options.backgroundColour = 0xFF; });
-    const plat::Bitmap drawn = run.draw(1);
-    EXPECT_EQ(TestPages::colourAt(drawn, {2000, 3 * (line + 40) - 20}), 0xFF0000u);
-    EXPECT_EQ(TestPages::colourAt(drawn, {2000, 3 * (line + 40) + 20}), 0xFFFFFFu);
-    EXPECT_EQ(run.texts(), "a1 a2 a3 | b4 b5 b6 | b7");
+    for (const Twips top : {40, 300}) {
+        const Twips height = top + line;
+        TestPages run(data, {5000, 3 * height + top + 20});
+        RDSection& details = run.report.details();
+        run.put(details, run.field(u"name"), {0, top, 1000, height});
+        details.setHeightValue(height);
+        run.set(details, &Options::keepTogether, false);
+        TestPages::change(details, [](Options& options) { options.backgroundColour = 0xFF; });
+        const plat::Bitmap drawn = run.draw(1);
+        EXPECT_EQ(TestPages::colourAt(drawn, {2000, 3 * height - 20}), 0xFF0000u) << top;
+        EXPECT_EQ(TestPages::colourAt(drawn, {2000, 3 * height + 20}), 0xFFFFFFu) << top;
+        EXPECT_EQ(run.texts(), "a1 a2 a3 | b4 b5 b6 | b7") << top;
+    }
 }
 
 TEST(PageBreaks, followTheOptions)
