@@ -12,6 +12,7 @@ public:
     explicit Axis(Twips usualSize);
 
     void addEdge(Twips, Twips tolerance); // unless one is that near
+    void moveEdge(std::size_t slot, Twips edge) { m_edges[slot] = edge; } // which stays between its neighbours
     void clear() { m_edges.resize(1); }
     std::size_t getCount() const { return m_edges.size() - 1; } // of the slots between its edges
     Twips getStart(std::size_t slot) const;

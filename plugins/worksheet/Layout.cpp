@@ -462,7 +462,8 @@ void divideWideOnes(Axis& columns)
 
 } // namespace
 
-// A gap between objects gets a column only if it is wide.
+// Frames are seen, so columns begin exactly where they do, and the texts near their edges are indented. A gap between
+// objects gets a column only if it is wide.
 Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
 {
     const bool isLikePage = first != nullptr;
@@ -486,8 +487,6 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
     std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
     if (isLikePage)
         std::erase_if(objects, [](const QPFObjectRecord* object) { return object->kind == QPFObjectKind::grid; });
-    for (std::size_t i = 0; i < objects.size(); ++i)
-        columns.addEdge(isLikePage ? findStart(objects, i) : objects[i]->left, closeToEdge);
     for (const pages::Extent& frame : places.frames) {
         // Small ones, such as boxes to tick, keep their shape and their distance from the text beside them.
         const bool isSmall = isNarrow(frame, usualColumnWidth / 2);
@@ -501,6 +500,8 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
                 columns.addEdge(place.right, closeToEdge / 3);
         }
     }
+    for (std::size_t i = 0; i < objects.size(); ++i)
+        columns.addEdge(isLikePage ? findStart(objects, i) : objects[i]->left, closeToEdge);
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left + object->width, narrowestGap);
     if (width) { // Otherwise, the objects of the chosen area have no further columns.
@@ -625,13 +626,13 @@ void Layout::widenColumns(std::size_t first, std::size_t last, Twips width)
         width -= getColumnWidth(column);
         widest = getColumnWidth(column) > getColumnWidth(widest) ? column : widest;
     }
-    m_leastWidths.resize(std::max(m_leastWidths.size(), last + 1));
-    m_leastWidths[widest] = std::clamp(getColumnWidth(widest) + width, m_leastWidths[widest], widestColumn);
+    m_addedWidths.resize(std::max(m_addedWidths.size(), last + 1));
+    m_addedWidths[widest] += std::clamp(width, 0, std::max(widestColumn - getColumnWidth(widest), 0));
 }
 
 Twips Layout::getColumnWidth(std::size_t column) const
 {
-    return std::max(m_columns.getSize(column), column < m_leastWidths.size() ? m_leastWidths[column] : 0);
+    return m_columns.getSize(column) + (column < m_addedWidths.size() ? m_addedWidths[column] : 0);
 }
 
 void Layout::save(const std::function<void(std::span<const std::byte>)>& write)

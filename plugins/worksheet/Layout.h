@@ -58,7 +58,7 @@ private:
     std::optional<Totals> m_totals;
     xls::Setup m_setup;
     std::size_t m_columnCount = 0;
-    std::vector<Twips> m_leastWidths;
+    std::vector<Twips> m_addedWidths; // to those of m_columns
     bool m_beginsPage = false;
 };
 

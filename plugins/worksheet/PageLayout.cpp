@@ -16,7 +16,7 @@ constexpr Twips visibly = 50; // between edges that get rows of their own
 // The cells of one page. The next page uses their memory.
 class PageCells {
 public:
-    PageCells(const GridDesigns&, const DetailObjects&, const Axis& columns, const Axis& wholeColumns, CellMaker&);
+    PageCells(const GridDesigns&, const DetailObjects&, Axis& columns, const Axis& wholeColumns, CellMaker&);
 
     void arrange(const pages::Page&, Sections, bool wantsRepeated);
 
@@ -68,6 +68,7 @@ private:
     void collect(const pages::Section&, const pages::Object* subreport);
     static void separateFromSection(const pages::Section&, std::span<Item>);
     TwipRect getPlace(const pages::Object&, const pages::Section&, const pages::Object* subreport) const;
+    std::size_t findGridEdge(Twips);
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
     void endBesideBoxes();
     void makeRows(Sections);
@@ -94,8 +95,9 @@ private:
 
     const GridDesigns& m_grids;
     const DetailObjects& m_detailObjects;
-    const Axis& m_columns;
+    Axis& m_columns;
     const Axis& m_wholeColumns; // the same, undivided
+    std::set<std::size_t> m_usedDivisions; // columns of m_columns that begin where something needs it
     CellMaker& m_cells;
     const pages::Page* m_page = nullptr;
     bool m_wantsRepeated = true;
@@ -115,7 +117,7 @@ private:
     std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
 
-PageCells::PageCells(const GridDesigns& grids, const DetailObjects& detailObjects, const Axis& columns,
+PageCells::PageCells(const GridDesigns& grids, const DetailObjects& detailObjects, Axis& columns,
     const Axis& wholeColumns, CellMaker& cells)
     : m_grids(grids)
     , m_detailObjects(detailObjects)
@@ -305,7 +307,7 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
     std::size_t columnAfterGrid = 0;
     for (const pages::Object& object : section.objects) {
         if (object.grid) {
-            std::size_t firstColumn = m_columns.findNearestEdge(object.rect.left);
+            std::size_t firstColumn = findGridEdge(object.rect.left);
             if (isFurtherPiece(section, object)) {
                 firstColumn = std::min(std::max(firstColumn, columnAfterGrid), xls::maxColumns - 1);
                 block.columnBreaks.push_back(firstColumn);
@@ -503,6 +505,25 @@ std::vector<const pages::Object*> PageCells::findTextsOn(const Picture& picture)
     return texts;
 }
 
+// Returns the column that begins there. An edge that only divides a column moves to where a cross-tab first needs it.
+std::size_t PageCells::findGridEdge(Twips place)
+{
+    place = std::max(place, 0);
+    const std::size_t nearest = m_columns.findNearestEdge(place);
+    if (std::abs(m_columns.getStart(nearest) - place) <= closeToEdge / 3)
+        return nearest;
+    const std::size_t column = m_columns.locate(place).index;
+    for (const std::size_t edge : {nearest, nearest == column ? column + 1 : column}) {
+        const Twips start = m_columns.getStart(edge);
+        const bool divides = m_wholeColumns.getStart(m_wholeColumns.findNearestEdge(start)) != start;
+        if (divides && !m_usedDivisions.contains(edge)) {
+            m_columns.moveEdge(edge, place);
+            return edge;
+        }
+    }
+    return nearest;
+}
+
 // Each column of a cross-tab gets whole columns of the sheet, at least one. Returns the column after the last.
 std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRecord& design, std::size_t firstColumn)
 {
@@ -511,9 +532,11 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
         return firstColumn;
     std::size_t column = firstColumn;
     std::vector<Twips> edges {m_columns.getStart(column)};
+    m_usedDivisions.insert(column);
     for (std::size_t i = 1; i < table.columnEdges.size(); ++i) {
         const Twips width = table.columnEdges[i] - table.columnEdges[i - 1];
-        column = std::max(m_columns.findNearestEdge(edges.back() + width), column + 1);
+        column = std::max(findGridEdge(edges.back() + width), column + 1);
+        m_usedDivisions.insert(column);
         edges.push_back(m_columns.getStart(column));
     }
 
@@ -847,7 +870,7 @@ void PageCells::fill(const Item& item)
     m_neededHeights.push_back({range.firstRow, growInto(item, height), height});
 }
 
-// In a row that is low or hardly higher than it, a text that begins below the top stands about in the middle. One
+// In cells that are low or hardly higher than it, a text that begins below the top stands about in the middle. One
 // beside it with more lines would not be level with it there, so both stay at the top if they are on the page.
 void PageCells::centreTexts()
 {
@@ -878,11 +901,13 @@ void PageCells::centreTexts()
     for (const Item& item : m_items) {
         const xls::Range& range = item.range;
         const Twips lowRow = std::max(2 * usualRowHeight, getHeight(item.object->text) + 4 * item.lead);
-        if (item.lead <= slightly || range.firstRow != range.lastRow || m_rows.getSize(range.firstRow) > lowRow
-            || isTurned(*item.object))
+        const Twips height = m_rows.getStart(range.lastRow + 1) - m_rows.getStart(range.firstRow);
+        xls::Style& style = block.rows[range.firstRow].cells[range.firstColumn].style;
+        const bool mayGrow = range.lastRow > range.firstRow && style.overflow == xls::Style::Overflow::wraps;
+        if (item.lead <= slightly || height > lowRow || mayGrow || isTurned(*item.object))
             continue;
         if (const Highest* highest = findLevel(item); !highest || !highest->isAboveOthers)
-            block.rows[range.firstRow].cells[range.firstColumn].style.vertical = xls::Style::Vertical::middle;
+            style.vertical = xls::Style::Vertical::middle;
     }
 }
 
@@ -964,8 +989,11 @@ void PageCells::addPicture(const Picture& shown)
     // One from edge to edge stays that wide when columns still get wider.
     const bool isAcross = frame == 0 && rect.left <= closeToEdge && right.index + 1 >= m_columns.getCount()
         && m_columns.getStart(m_columns.getCount()) - rect.right <= closeToEdge;
+    const xls::Position left = across(rect.left);
+    if (left.fraction > 0) // of a column that so has to keep its width
+        m_usedDivisions.insert({left.index, left.index + 1});
     block.pictures.push_back(
-        {*picture, across(rect.left), top, right, bottom, isAcross ? 0 : rect.width(), frame, object.border.colour});
+        {*picture, left, top, right, bottom, isAcross ? 0 : rect.width(), frame, object.border.colour});
     widen(row, block.pictures.back().right.index);
 }
 

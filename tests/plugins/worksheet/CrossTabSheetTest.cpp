@@ -52,7 +52,7 @@ TEST_F(CrossTabSheet, itsColumnsAreAsWideAsOnThePage)
     for (const std::int32_t left : {6220, 7220, 8220})
         section(u"RH")(u"AddBoxObject", left, 0, left + 1000, 600);
     const std::string looksAsThere =
-        "all(abs(width(value) - there) < 144 for value, there in (('a', 1350), ('#1', 1350), ('cheap', 1550), "
+        "all(abs(width(value) - there) < 15 for value, there in (('a', 1350), ('#1', 1350), ('cheap', 1550), "
         "('dear', 1550), ('Total', 1550))), style('cheap').border.top_line_style";
     for (const bool comesLater : {false, true}) {
         section(u"RF").put(u"NewPageBefore", comesLater);

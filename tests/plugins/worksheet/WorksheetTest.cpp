@@ -222,6 +222,18 @@ TEST_F(Worksheet, equalBoxesStayEqual)
     EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([0, 270, 540], [250, 520, 790])");
 }
 
+// The column of the dates begins near the last one.
+TEST_F(Worksheet, textsInEqualBoxesAreEquallyIndented)
+{
+    day.put(u"Left", 6800);
+    for (const std::int32_t left : {0, 3380, 6760}) {
+        section(u"RH")(u"AddBoxObject", left, 0, left + 3140, 300);
+        placeText(u"RH", left == 0 ? u"a" : left == 3380 ? u"b" : u"c", left + 120);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "edges('left'), [style(text).alignment.indent_level for text in 'abc']"),
+        "([0, 338, 676], [1, 1, 1])");
+}
+
 // The texts beside them begin at other places.
 TEST_F(Worksheet, rowsOfFramesStayEqual)
 {
@@ -477,6 +489,14 @@ TEST_F(Worksheet, textsBehindALineBeginWhereTheirFramedHeadingDoes)
     EXPECT_EQ(read(vxEFTExcel97, indentations), "[1, 1]");
 }
 
+TEST_F(Worksheet, aTextCloseToALineBehindFiguresBeginsAtTheLine)
+{
+    day.put(u"Suppress", true);
+    place(u"D", u"{items.kind}", 2990);
+    section(u"D")(u"AddLineObject", 2920, 0, 2920, 240);
+    EXPECT_EQ(read(vxEFTExcel97, "start(find('a')[1]), style('a').alignment.indent_level"), "(292, 0)");
+}
+
 TEST_F(Worksheet, aTotalStandsInTheMiddleOfItsBar)
 {
     section(u"RF").put(u"Height", 520);
@@ -487,7 +507,10 @@ TEST_F(Worksheet, aTotalStandsInTheMiddleOfItsBar)
     total.put(u"Height", 270);
     const std::string place = "height('Total'), style('Total').alignment.vert_align";
     EXPECT_EQ(read(vxEFTExcel97, place), "(520, 1)");
+    const Late divider = section(u"RF")(u"AddBoxObject", 3000, 0, 4320, 240); // of the rows
+    EXPECT_EQ(read(vxEFTExcel97, place), "(520, 1)");
     // Beside a longer text, it stays level with the first line.
+    section(u"RF")(u"DeleteObject", divider);
     section(u"RF")(u"DeleteObject", bar);
     const Late note = placeText(u"RF", u"paid in\nMay", 1440);
     note.put(u"Top", 80);
