@@ -49,6 +49,9 @@ void Flow::addRows(Items items, const TwipRect& section, pages::Colour colour)
     Bands rows = cutIntoRows(std::move(items));
     if (rows.size() > 1 && isColoured && fitOneCell(all))
         return addBand(all, section, colour);
+    const bool mayHaveTiles = !isColoured && m_place != Place::cell;
+    if (mayHaveTiles)
+        joinRowsOfTiles(rows);
     auto findBand = [&](const Items& row) -> std::optional<TwipRect> {
         if (!isColoured)
             return {};
@@ -68,6 +71,10 @@ void Flow::addRows(Items items, const TwipRect& section, pages::Colour colour)
                     line.shading = colour;
             }
             addLevelLines(std::move(row), band ? band->unionWith(bounds) : bounds);
+            continue;
+        }
+        if (const std::vector<TwipRect> tiles = findTiles(row); mayHaveTiles && !tiles.empty()) {
+            addTiles(row, tiles);
             continue;
         }
         Bands columns = cutIntoColumns(Items(row, row.get_allocator()));

@@ -60,9 +60,15 @@ private:
     std::string writeCellFormat(const Items&);
     std::string writeEmptyCell() const;
     void addGrids(Items row);
-    void addGrid(const pages::Grid&);
-    void addGridRow(const pages::Grid&, const std::vector<const pages::Grid::Cell*>&, const TwipRect& row);
-    void addGridCell(const pages::Grid&, const pages::Grid::Cell&, std::string& definition, std::string& texts);
+    struct Cell { // of a table where it may reach over several rows
+        TwipRect rect;
+        pages::Box look;
+        Items items;
+    };
+    void addGrid(const pages::Grid&, const Items& inCorner);
+    void addTiles(const Items& boxes, std::span<const TwipRect> places);
+    void addCells(std::span<const Cell>);
+    void addRowOfCells(std::span<const Cell* const>, const TwipRect& row);
     void addTable(Bands columns, const TwipRect& bounds);
     void joinTables(Bands& columns, const TwipRect& bounds) const;
     bool needsTable(const Items& column, const TwipRect& bounds) const;

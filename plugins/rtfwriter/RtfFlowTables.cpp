@@ -40,28 +40,22 @@ std::string Flow::writeCellFormat(const Items& column)
         + (shading == pages::noColour ? "" : word("clcbpat", m_tables.numberOf(shading)));
 }
 
-// Adds the format of the cell, whose edges all get the look of the grid's first line, and its text to the others.
-void Flow::addGridCell(
-    const pages::Grid& grid, const pages::Grid::Cell& cell, std::string& definition, std::string& texts)
+// Returns the place of a cross-tab's corner that has no cells, if there is one.
+static TwipRect findCorner(const pages::Grid& grid)
 {
-    pages::Box box;
-    if (!grid.lines.empty()) {
-        box = getBox(grid.lines.front());
-        pages::Border& lines = box.border;
-        lines.left = lines.right = lines.top = lines.bottom = std::max(lines.top, lines.left);
+    TwipRect table, corner {INT32_MAX, INT32_MAX, INT32_MAX, INT32_MAX};
+    for (const pages::Grid::Cell& cell : grid.cells)
+        table = table.unionWith(cell.rect);
+    for (const pages::Grid::Cell& cell : grid.cells) {
+        if (cell.rect.top == table.top)
+            corner.right = std::min(corner.right, cell.rect.left);
+        if (cell.rect.left == table.left)
+            corner.bottom = std::min(corner.bottom, cell.rect.top);
     }
-    definition += writeCellFormat({{.box = box, .shading = cell.background}});
-    Items items;
-    for (const pages::Object& object : cell.objects) {
-        if (object.isVisible)
-            items.push_back({object.contentRect, &object, getBox(object)});
-    }
-    Flow flow(m_tables, Place::cell, m_depth + 1, cell.rect, texts, cell.background);
-    flow.addRows(std::move(items));
-    flow.endCell();
+    return {table.left, table.top, corner.right, corner.bottom};
 }
 
-// What lies on a grid, such as a title in its empty corner, stands above or below it.
+// A title may stand in the empty corner of a grid. What else lies on it stands above or below it.
 void Flow::addGrids(Items row)
 {
     std::ranges::stable_sort(row, {}, [](const Item& item) {
@@ -69,41 +63,103 @@ void Flow::addGrids(Items row)
     });
     for (auto next = row.begin(); next != row.end();) {
         const auto grid = std::ranges::find_if(next, row.end(), &Item::isGrid);
-        if (grid != next)
-            addRows({next, grid});
+        auto inCorner = grid;
+        if (grid != row.end()) {
+            const TwipRect corner = findCorner(*grid->object->grid);
+            inCorner = std::stable_partition(next, grid, [&](const Item& item) {
+                const TwipRect place = getSeenPlace(item);
+                const Twips middle = std::midpoint(place.top, place.bottom);
+                return !isPlainText(item) || place.right > corner.right || middle < corner.top
+                    || middle >= corner.bottom;
+            });
+        }
+        if (inCorner != next)
+            addRows({next, inCorner});
         if (grid == row.end())
             return;
-        addGrid(*grid->object->grid);
+        addGrid(*grid->object->grid, {inCorner, grid});
         next = grid + 1;
     }
 }
 
-// A row of the table begins wherever a cell does. Cells that reach further down are merged.
-void Flow::addGrid(const pages::Grid& grid)
+// The edges of all cells get the look of the grid's first line.
+void Flow::addGrid(const pages::Grid& grid, const Items& inCorner)
 {
-    std::map<Twips, std::vector<const pages::Grid::Cell*>> rows;
-    for (const pages::Grid::Cell& cell : grid.cells)
-        rows[cell.rect.top];
+    pages::Box look;
+    if (!grid.lines.empty()) {
+        look = getBox(grid.lines.front());
+        pages::Border& lines = look.border;
+        lines.left = lines.right = lines.top = lines.bottom = std::max(lines.top, lines.left);
+    }
+    std::vector<Cell> cells;
+    if (!inCorner.empty())
+        cells.push_back({findCorner(grid), {}, inCorner});
     for (const pages::Grid::Cell& cell : grid.cells) {
+        look.border.background = cell.background;
+        Items items;
+        for (const pages::Object& object : cell.objects) {
+            if (object.isVisible)
+                items.push_back({object.contentRect, &object, getBox(object)});
+        }
+        cells.push_back({cell.rect, look, std::move(items)});
+    }
+    if (cells.empty())
+        return;
+    const Twips top = std::ranges::min(cells | std::views::transform([](auto& cell) { return cell.rect.top; }));
+    beginTableAt(std::max(top, m_top + 1)); // or it would join a table before it
+    addCells(cells);
+    --m_top; // or a table behind it would join this one
+}
+
+// Its rows reach from edge to edge, as those of other tables, which it may join.
+void Flow::addTiles(const Items& boxes, std::span<const TwipRect> places)
+{
+    std::vector<Cell> cells;
+    TwipRect bounds;
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+        TwipRect place = places[i];
+        if (place.left - m_area.left < narrowestCell)
+            place.left = m_area.left;
+        if (m_area.right - place.right < narrowestCell)
+            place.right = m_area.right;
+        bounds = bounds.unionWith(place);
+        const pages::Box look = getCellBox({boxes[i]});
+        Item text = boxes[i];
+        text.rect = text.object->contentRect;
+        text.shading = look.border.background;
+        cells.push_back({place, look, text.onBox ? *text.onBox : Items {text}});
+    }
+    if (bounds.left > m_area.left)
+        cells.push_back({{m_area.left, bounds.top, bounds.left, bounds.bottom}, {}, {}});
+    if (bounds.right < m_area.right)
+        cells.push_back({{bounds.right, bounds.top, m_area.right, bounds.bottom}, {}, {}});
+    beginTableAt(bounds.top);
+    addCells(cells);
+}
+
+// A row of the table begins wherever a cell does. Cells that reach further down are merged.
+void Flow::addCells(std::span<const Cell> all)
+{
+    std::map<Twips, std::vector<const Cell*>> rows;
+    for (const Cell& cell : all)
+        rows[cell.rect.top];
+    for (const Cell& cell : all) {
         for (auto row = rows.find(cell.rect.top); row != rows.end() && row->first < cell.rect.bottom; ++row)
             row->second.push_back(&cell);
     }
     std::erase_if(rows, [](const auto& row) { return row.second.empty(); });
     if (rows.empty())
         return;
-    beginTableAt(std::max(rows.begin()->first, m_top + 1)); // or it would join a table before it
-    closeParagraph();
-    const Twips left = std::ranges::min(grid.cells | std::views::transform([](auto& cell) { return cell.rect.left; }));
+    const Twips left = std::ranges::min(all | std::views::transform([](auto& cell) { return cell.rect.left; }));
     for (auto row = rows.begin(); row != rows.end(); ++row) {
         auto& [top, cells] = *row;
-        std::ranges::sort(cells, {}, [](const pages::Grid::Cell* cell) { return cell->rect.left; });
+        std::ranges::sort(cells, {}, [](const Cell* cell) { return cell->rect.left; });
         const Twips bottom = std::next(row) != rows.end() ? std::next(row)->first : cells.back()->rect.bottom;
-        addGridRow(grid, cells, {left, top, cells.back()->rect.right, bottom});
+        addRowOfCells(cells, {left, top, cells.back()->rect.right, bottom});
     }
-    --m_top; // or a table behind it would join this one
 }
 
-void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Grid::Cell*>& cells, const TwipRect& row)
+void Flow::addRowOfCells(std::span<const Cell* const> cells, const TwipRect& row)
 {
     std::string definition = startRow(row.left - m_area.left, row.height());
     std::string texts;
@@ -111,18 +167,24 @@ void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Gr
         definition += word("cellx", first - m_area.left);
         texts = writeEmptyCell();
     }
+    Twips lineBelow = 0;
     for (std::size_t i = 0; i < cells.size(); ++i) {
-        const pages::Grid::Cell& cell = *cells[i];
-        const pages::Grid::Cell rest {.background = cell.background};
-        definition += cell.rect.top < row.top ? "\\clvmrg" : cell.rect.bottom > row.bottom ? "\\clvmgf" : "";
-        addGridCell(grid, cell.rect.top < row.top ? rest : cell, definition, texts);
+        const auto& [rect, look, items] = *cells[i];
+        const bool isBegun = rect.top < row.top;
+        definition += isBegun ? "\\clvmrg" : rect.bottom > row.bottom ? "\\clvmgf" : "";
+        definition += writeCellFormat({{.box = look, .shading = look.border.background}});
+        Flow cell(m_tables, Place::cell, m_depth + 1, rect, texts, look.border.background);
+        if (!isBegun)
+            cell.addRows(items);
+        cell.endCell();
         definition += word("cellx", (i + 1 < cells.size() ? cells[i + 1]->rect.left : row.right) - m_area.left);
+        lineBelow = std::max(lineBelow, look.getThickness(look.border.bottom));
     }
-    addRow(definition, texts, grid.lines.empty() ? 0 : getBox(grid.lines.front()).getThickness(vxLSSingleLine));
+    addRow(definition, texts, lineBelow);
     moveOn(row.top, row.height());
 }
 
-constexpr int deepestTable = 3; // of tables in tables
+constexpr int deepestTable = 4; // of tables in tables
 
 // A cell has only one frame, which is as high as its row. Whatever needs more gets a table of its own in the cell.
 bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
@@ -164,9 +226,16 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
     std::string definition = startRow(0, std::max(bounds.bottom - top, 1));
     std::string cells;
     Twips highestLine = 0; // at the bottom of a cell
+    // Word processors make room for the highest line at the top in all cells. The others have less space above their
+    // texts instead, as far as all of them have any.
+    Twips lineAtTop = 0;
+    Twips leastSpace = bounds.height();
     for (const Items& column : columns) {
-        const pages::Box box = getCellBox(column);
-        highestLine = std::max(highestLine, needsTable(column, bounds) ? 0 : box.getThickness(box.border.bottom));
+        const pages::Box box = needsTable(column, bounds) ? pages::Box() : getCellBox(column);
+        highestLine = std::max(highestLine, box.getThickness(box.border.bottom));
+        lineAtTop = std::max(lineAtTop, box.getThickness(box.border.top));
+        if (box.border.top == vxLSNoLine)
+            leastSpace = std::min(leastSpace, std::max(getBounds(column).top - top, 0));
     }
     const Twips highest =
         std::ranges::min(columns | std::views::transform([](auto& column) { return getBounds(column).top; }));
@@ -237,6 +306,8 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
         if (column.size() == 1 && !needsOwnTable && first.hasOwnLook() && !first.object->picture) {
             const bool isFramed = first.box.border.top != vxLSNoLine || isTurned(*first.object);
             cell.skipTo((onBox ? first.rect.top : content[0].rect.top) - (isFramed ? 0 : spaceAbove));
+        } else if (box.border.top == vxLSNoLine) {
+            cell.skipTo(top + std::min(lineAtTop, leastSpace));
         }
         cell.addRows(std::move(content));
         cell.endCell();

@@ -55,7 +55,7 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
     };
     // What only something at its side holds down stands beside that. In a row below, it would stand lower.
     auto standsBeside = [&](const Item& item) {
-        constexpr Twips seen = 30;
+        constexpr Twips seen = 10;
         if (start != &TwipRect::top || !item.object || reach - item.rect.top <= seen)
             return false;
         Twips above = 0;
@@ -524,6 +524,62 @@ std::size_t Edges::findNearest(Twips place) const
     const auto next = std::ranges::lower_bound(m_places, place);
     const bool isAfter = next == m_places.end() || (next != m_places.begin() && place - next[-1] <= *next - place);
     return static_cast<std::size_t>(next - m_places.begin()) - (isAfter ? 1 : 0);
+}
+
+static bool isTile(const Item& item)
+{
+    return item.object && item.box.hasLines() && !item.object->picture && !item.isGrid() && !isTurned(*item.object)
+        && (!item.onBox || fitOneCell(*item.onBox));
+}
+
+std::vector<TwipRect> findTiles(const Items& items)
+{
+    constexpr std::size_t fewest = 3, most = 200; // a damaged report may pile up many more
+    if (items.size() < fewest || items.size() > most || !std::ranges::all_of(items, isTile))
+        return {};
+    std::vector<TwipRect> places;
+    std::ranges::transform(items, std::back_inserter(places), &Item::rect);
+    const Edges across(places, &TwipRect::left, &TwipRect::right);
+    const Edges down(places, &TwipRect::top, &TwipRect::bottom);
+    TwipRect bounds;
+    double filled = 0;
+    for (TwipRect& place : places) {
+        place = {across[across.findNearest(place.left)], down[down.findNearest(place.top)],
+            across[across.findNearest(place.right)], down[down.findNearest(place.bottom)]};
+        bounds = bounds.unionWith(place);
+        filled += getSize({place});
+    }
+    bool areUneven = false;
+    for (const TwipRect& one : places) {
+        for (const TwipRect& other : places) {
+            if (one.isEmpty() || (&one != &other && !one.intersectionWith(other).isEmpty()))
+                return {};
+            areUneven |= other.top > one.top && other.top < one.bottom;
+        }
+    }
+    return areUneven && filled == getSize({bounds}) ? places : std::vector<TwipRect>();
+}
+
+void joinRowsOfTiles(Bands& rows)
+{
+    auto areTiles = [](const Items& row) { return std::ranges::all_of(row, isTile); };
+    for (auto row = rows.begin(); row != rows.end(); ++row) {
+        if (!areTiles(*row))
+            continue;
+        Items joined(*row, rows.get_allocator());
+        auto end = row + 1;
+        for (; end != rows.end() && areTiles(*end); ++end) {
+            if (getBounds(*end).top - getBounds(end[-1]).bottom > overlapOfNeighbours)
+                break;
+            joined.insert(joined.end(), end->begin(), end->end());
+        }
+        if (end - row > 1 && !findTiles(joined).empty()) {
+            *row = std::move(joined);
+            rows.erase(row + 1, end);
+        } else {
+            row = end - 1;
+        }
+    }
 }
 
 } // namespace rtf

@@ -27,6 +27,11 @@ bool isCrossed(const TwipRect& box, const Items&); // Neighbours may overlap its
 void joinItemsInBoxes(
     std::span<const pages::Box>, const TwipRect& area, pages::Colour shading, Items&, std::deque<Items>& joined);
 
+// Returns the places of boxes that fill a rectangle without gaps, where some begin beside the middle of others, as in a
+// pedigree. They are cells of one table. Returns nothing for other items.
+std::vector<TwipRect> findTiles(const Items&);
+void joinRowsOfTiles(Bands& rows);
+
 // The edges between the rows of a table. Neighbours may overlap a little.
 class Edges {
 public:

@@ -405,6 +405,37 @@ TEST_F(Rtf, theEditableFormKeepsBoxes)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr("fBehindDocument")));
 }
 
+TEST_F(Rtf, aStampInTwoFramesIsNoHigherThanOnThePage)
+{
+    section(u"GF2").put(u"Height", 2400);
+    section(u"GF2")(u"AddBoxObject", 0, 0, 9000, 2300);
+    section(u"GF2")(u"AddBoxObject", 100, 100, 8900, 2200);
+    addText(u"GF2", u"1\n2\n3\n4\n5\n6\n7\n8", {150, 150, 400, 2100});
+    addText(u"GF2", u"Certificate of the origin of this globe", {600, 150, 6000, 390});
+    addText(u"GF2", u"1\n2\n3\n4\n5", {600, 500, 2000, 1800});
+    putFrame(addText(u"GF2", u"GENUINE", {3000, 500, 5000, 800}));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(std::string("GENUINE") + inOwnFrame));
+}
+
+// As in a pedigree. In tables of their own, neighbours would have two lines between them.
+TEST_F(Rtf, boxesThatTouchAreOneTable)
+{
+    section(u"GF2").put(u"Height", 2400);
+    const struct {
+        const char16_t* name;
+        TwipRect place;
+    } boxes[] = {{u"foal", {0, 0, 3000, 1600}}, {u"sire", {3000, 0, 6000, 800}}, {u"dam", {3000, 800, 6000, 1600}},
+        {u"breeder", {0, 1600, 6000, 2000}}};
+    for (const auto& [name, place] : boxes) {
+        section(u"GF2")(u"AddBoxObject", place.left, place.top, place.right, place.bottom);
+        addText(u"GF2", name, {place.left + 100, place.top + 100, place.right - 100, place.top + 340});
+    }
+    const std::string nextRow = "[^\n]*cell\n[^\n]*fs2.cell\n.row\n.trowd[^\n]*"; // behind the cell beside them
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clvmgf[^\n]*\n[^\n]*foal[^\n]*cell\n[^\n]*sire" + nextRow + "clvmrg[^\n]*\n[^\n]*cell\n[^\n]*dam"
+            + nextRow + "\n[^\n]*breeder"));
+}
+
 // A title on a colour, or in a frame, that an empty text draws
 TEST_F(Rtf, anEmptyTextMayBeABox)
 {
@@ -703,6 +734,22 @@ TEST_F(Rtf, aTextStandsDirectlyUnderTheOneAboveItWhateverIsBesideThem)
         ContainsRegex("egg}.par\n[^\n]*sb50[^\n]*egg}.par\n[^\n]*sb50[^\n]*egg}.cell"));
 }
 
+// Its frame ends a little below the top of the third line, or begins well above the first one. Then its upper line
+// takes some of the space there.
+TEST_F(Rtf, linesBesideAFramedStampAreSpacedEvenly)
+{
+    for (std::int32_t row = 0; row < 4; ++row)
+        addText(u"GF2", u"fact", {0, 100 + row * 300, 2000, 340 + row * 300});
+    const Late stamp = addText(u"GF2", u"PASSED", {6000, 140, 9000, 680});
+    putFrame(stamp, vxLSDoubleLine);
+    const std::string fact = "fact}.par\n[^\n]*sb70[^\n]*";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(fact + fact + "fact}.cell"));
+
+    stamp.put(u"Top", 0);
+    stamp.put(u"Height", 480);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sb5.ql[^\n]*" + fact + "fact}.cell"));
+}
+
 TEST_F(Rtf, aTableUnderALineIsThereBesideAText)
 {
     section(u"GF2")(u"AddLineObject", 5300, 40, 10100, 40);
@@ -977,6 +1024,14 @@ TEST_F(Rtf, textsOnACrossTabStandAboveOrBelowIt)
     addText(u"GF1", u"below", {0, 1500, 1000, 1700});
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex("corner[^\n]*\n([^\n]*\n)+[^\n]*Quito[^\n]*cell\n([^\n]*\n)+[^\n]*below"));
+}
+
+TEST_F(Rtf, aTitleStandsInTheEmptyCornerOfACrossTab)
+{
+    addWideCrossTab();
+    addText(u"RH", u"sold", {0, 1950, 500, 2190});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("trowd[^\n]*\n[^\n]*sb50[^\n]*sold}.cell\n[^\n]*cell\n"));
 }
 
 TEST_F(Rtf, fixedCurrencySymbolsStandAtTheOtherEdge)
