@@ -78,13 +78,18 @@ std::string writePicture(const pages::Object& object, TwipSize size)
     std::string result = std::string("{\\pict")
         + (file.format == pages::PictureFile::Format::png ? "\\pngblip" : "\\jpegblip") + word("picw", pixels.width)
         + word("pich", pixels.height) + word("picwgoal", size.width) + word("pichgoal", size.height);
+    const std::size_t start = result.size();
+    result.resize(start + 2 * file.bytes.size() + (file.bytes.size() - 1) / bytesPerLine + 1);
+    char* next = result.data() + start;
     for (std::size_t i = 0; i < file.bytes.size(); ++i) {
-        auto byte = std::to_integer<std::size_t>(file.bytes[i]);
+        const auto byte = std::to_integer<std::size_t>(file.bytes[i]);
         if (i % bytesPerLine == 0)
-            result += '\n';
-        result += {digits[byte / 16], digits[byte % 16]};
+            *next++ = '\n';
+        *next++ = digits[byte / 16];
+        *next++ = digits[byte % 16];
     }
-    return result + "}";
+    result += '}';
+    return result;
 }
 
 std::string writeAlignment(const pages::Paragraph& paragraph)
