@@ -88,7 +88,8 @@ void PFPageCursor::place(PFFormattedSection& section)
     section.columnNumber = m_column;
 
     const Twips gap = isInColumns && slot >= firstGroupSlot ? m_layout.verticalGap : 0;
-    raiseFloors(slot, m_y + gap + section.height);
+    const bool liesBesideGroup = section.isRepeatedHeader && section.options->underlaySection;
+    raiseFloors(liesBesideGroup ? reportSlot + section.getInfo().level : slot, m_y + gap + section.height);
     if (!section.options->underlaySection)
         m_y += section.height;
     if (!isInColumns)

@@ -392,6 +392,21 @@ TEST_F(GridPages, theEdgeOfAPageCutsNoFirstColumn)
         EXPECT_EQ(piece.getRect().left / width, piece.getRect().right / width);
 }
 
+TEST_F(GridPages, theLastLineOfAFullPageIsNotOnTheNext)
+{
+    constexpr Twips indent = 60, hairline = 20;
+    const Twips column = crossTab.getDefinition().getBodyCell()->size.width;
+    for (const int count : {2, 3}) {
+        const Twips width = indent + count * column + 1;
+        setPage({width, 9000});
+        const std::vector<PFPagePtr> pages = run.pages();
+        const auto& pieces = findGrids(*pages.at(0)).at(0)->getPieces();
+        ASSERT_GT(pieces.size(), 1u);
+        for (const PFGridPiece& piece : pieces | std::views::drop(1))
+            EXPECT_EQ(piece.getRect().left / width, (piece.getRect().right + hairline - 1) / width) << count;
+    }
+}
+
 TEST_F(GridPages, aKeptCrossTabMovesToTheNextPageAsAWhole)
 {
     run.put(run.report.reportHeader(), u"'first'", {11000, 0, 11900, line});

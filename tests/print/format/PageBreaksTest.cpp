@@ -488,6 +488,18 @@ page 1
 )");
 }
 
+TEST(PageBreaks, aRepeatedHeaderBesideItsGroupEndsAtTheFooter)
+{
+    const DataFile data(sevenRecords);
+    Grouped run(data, 3);
+    run.pair.repeatGroupHeader = true;
+    run.set(run.header, &Options::underlaySection);
+    run.header.setHeightValue(2 * line);
+    EXPECT_EQ(run.texts(), "A a1 a2 a3 | A /a | B b4 b5 b6 | B b7 /b");
+    EXPECT_EQ(run.page(2)->getSections().back()->y, 2 * line);
+    EXPECT_EQ(run.page(4)->getSections().back()->y, 2 * line);
+}
+
 std::string placesOfDetails(TestPages& run)
 {
     std::string places;

@@ -167,7 +167,10 @@ KTResult<std::vector<PFFormattedGridObject::Part>> PFFormattedGridObject::divide
         }
         if (x > farthest)
             return KTRStoreError(codes::crossTabFormattingFailed);
-        parts.push_back({start, rest.first(count), static_cast<PFGridPiece::RowLabels>(showsLabels),
+        // The next page would show a line that lies on the edge between them.
+        const Twips hairline = parts.empty() ? 0 : getHairlineRoom(info.axes.columns);
+        const auto beyond = static_cast<Twips>(std::clamp<RDGridLength>(x + hairline - pageEnd, 0, hairline));
+        parts.push_back({start - beyond, rest.first(count), static_cast<PFGridPiece::RowLabels>(showsLabels),
             pageEnd - request.sectionLeft});
         rest = rest.subspan(count);
         x = pageEnd + pieceIndent;
