@@ -231,16 +231,18 @@ void Flow::addLine(const Item& item)
     m_isLineAbove = !isBelow;
     m_text += word("li", item.rect.left - m_area.left) + word("ri", std::max(m_area.right - item.rect.right, 0))
         + writeBorder(item.box, isBelow ? "\\brdrb" : "\\brdrt", item.box.border.top);
-    m_isLineOpen = true;
+    m_openLine = item.rect.height();
 }
 
-// The paragraph of a line is empty, and no higher than the space up to what follows, which it would move down.
+// The paragraph of a line is empty, and no higher than the space up to what follows, which it would move down. Some
+// word processors hide one that is too low together with its line.
 void Flow::endLine(Twips next)
 {
-    constexpr Twips highest = 20;
-    if (!std::exchange(m_isLineOpen, false))
+    constexpr Twips highest = 20, seen = 10;
+    const Twips thickness = std::exchange(m_openLine, 0);
+    if (thickness == 0)
         return;
-    const Twips height = std::clamp(next - m_top, 1, highest);
+    const Twips height = std::clamp(next - m_top, std::max(seen - thickness, 1), highest);
     m_text += word("sl", -height) + "\\fs2 ";
     moveOn(m_top, height);
 }
@@ -275,6 +277,8 @@ void Flow::addObject(const Item& item)
         m_text +=
             word("li", left) + "\\fs2 " + linkTo(object, writePicture(object, {item.rect.width(), item.rect.height()}));
     }
+    if (isBlank(object.text)) // Its paragraph might be higher than its frame.
+        return;
     for (const pages::Paragraph& original : object.text.paragraphs) {
         const std::optional split = splitAtGap(object, original, item.rect.width() - lineAtRight);
         const pages::Paragraph& paragraph = split ? *split : original;
@@ -363,6 +367,11 @@ void Flow::addTabbedLine(const Bands& columns)
         distance = std::max(distance, getLineDistance(paragraph));
         isHigh |= hasHighLines(paragraph);
     }
+    // A last text that fills its cell may reach over the edge, or word processors that measure it wider would break it.
+    const pages::Object& last = *columns.back()[0].object;
+    if (m_depth > 0 && last.text.paragraphs[0].getShownAlignment() == vxLeftAlign
+        && m_area.right - getTextExtent(last).right < overlapOfNeighbours)
+        m_stops += word("ri", -getLargestFont(last.text.paragraphs[0].lines[0]).size);
     startParagraph(*highest, height);
     m_text += isHigh ? writeLineHeight(distance) : "";
     m_text += m_stops;

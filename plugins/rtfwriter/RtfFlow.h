@@ -13,6 +13,12 @@ inline bool doTouch(const Items& left, const Items& right) // no cell fits betwe
     return getBounds(right).left - getBounds(left).right < narrowestCell;
 }
 
+struct HighCell { // goes through several rows
+    TwipRect rect;
+    Items items;
+    bool isBegun = false;
+};
+
 // Fills the page, or a cell, from top to bottom with paragraphs and tables. The text is appended to `out`.
 class Flow {
 public:
@@ -26,6 +32,7 @@ public:
         Twips left;
         Items items;
         std::function<void(Flow& cell)> fill = {}; // in place of the items
+        HighCell* high = nullptr; // has the items if the part belongs to it
     };
     // Adds a table row whose cells have the frames as their borders.
     void addFramedRow(std::vector<Part>, const TwipRect& band, pages::Colour, std::span<const pages::Box> frames);
@@ -73,7 +80,7 @@ private:
     void joinTables(Bands& columns, const TwipRect& bounds) const;
     bool needsTable(const Items& column, const TwipRect& bounds) const;
     void addBand(const Items&, const TwipRect&, pages::Colour);
-    std::string writeFrames(const TwipRect& cell, std::span<const pages::Box> frames);
+    std::string writeFrames(const TwipRect& cell, const TwipRect& row, std::span<const pages::Box> frames);
 
     Tables& m_tables;
     const Place m_place;
@@ -90,7 +97,7 @@ private:
     TwipRect m_shaded; // the section that has it
     bool m_isParagraphOpen = false;
     bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
-    bool m_isLineOpen = false; // the open paragraph is a line, and has no height yet
+    Twips m_openLine = 0; // its thickness if the open paragraph is a line, and has no height yet
 };
 
 } // namespace rtf

@@ -194,7 +194,7 @@ bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
         return false;
     if (column.size() > 1 || first.isGrid())
         return !fitOneCell(column);
-    const bool isEmpty = first.onBox ? first.onBox->empty() : first.object && first.object->text.isEmpty();
+    const bool isEmpty = first.onBox ? first.onBox->empty() : first.object && isBlank(first.object->text);
     constexpr Twips seenWithoutText = 20; // A picture doesn't fill a higher frame, and boxes to tick are alike.
     const Twips tolerance = isEmpty ? seenWithoutText : overlapOfNeighbours;
     return first.hasOwnLook() && bounds.height() - first.rect.height() > tolerance;
@@ -337,8 +337,9 @@ void Flow::addBand(const Items& items, const TwipRect& band, pages::Colour colou
     moveOn(area.top, std::max(area.height(), cell.m_top - area.top));
 }
 
-// The lines that meet this cell. One between two cells belongs to that at its right.
-std::string Flow::writeFrames(const TwipRect& cell, std::span<const pages::Box> frames)
+// The lines that meet this cell, which may go through other rows as well. One between two cells belongs to that at its
+// right.
+std::string Flow::writeFrames(const TwipRect& cell, const TwipRect& row, std::span<const pages::Box> frames)
 {
     std::string left, top, right, bottom;
     for (const pages::Box& frame : frames) {
@@ -348,7 +349,7 @@ std::string Flow::writeFrames(const TwipRect& cell, std::span<const pages::Box> 
             if (isHere && frame.getThickness(style) > 0)
                 side = writeBorder(frame, name, style);
         };
-        const bool isBeside = rect.top <= cell.top && rect.bottom >= cell.bottom;
+        const bool isBeside = rect.top <= row.top && rect.bottom >= row.bottom;
         const bool isAcross = std::min(rect.right, cell.right) - std::max(rect.left, cell.left) > cell.width() / 2;
         const bool isLast = cell.right == m_area.right;
         write(left, "\\clbrdrl", frame.border.left, isBeside && isAt(rect.left, cell.left));
@@ -400,24 +401,36 @@ void Flow::addFramedRow(
                 && rect.left < place.left + narrowestCell && rect.right > place.right - narrowestCell)
                 background = frame.border.background;
         }
-        for (Item& item : parts[i].items) {
+        HighCell* const high = parts[i].high;
+        const bool goesOn = high && std::exchange(high->isBegun, true);
+        Items& items = high ? high->items : parts[i].items;
+        for (Item& item : items) {
             if (item.shading == colour)
                 item.shading = background;
         }
-        definition += writeFrames(place, frames)
+        // Word processors take the lines of a high cell from any of its rows.
+        const TwipRect whole = high ? TwipRect {left, high->rect.top, right, high->rect.bottom} : place;
+        const char* const merging = !high ? "" : goesOn ? "\\clvmrg" : "\\clvmgf";
+        definition += merging + writeFrames(whole, place, frames)
             + (background == pages::noColour ? "" : word("clcbpat", m_tables.numberOf(background)))
             + word("cellx", right - m_area.left);
-        const bool holdsTables = parts[i].fill || !fitOneCell(parts[i].items);
+        left = right;
+        if (goesOn) {
+            cells += writeEmptyCell();
+            continue;
+        }
+        const Twips end = high ? high->rect.bottom : band.bottom;
+        const bool holdsTables = parts[i].fill || !fitOneCell(items);
         Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
-            {left, top + above, right, band.bottom}, cells, background);
-        cell.m_taken = findSurplus(parts[i].items, top + above, band.bottom - below);
+            {place.left, top + above, right, end}, cells, background);
+        cell.m_taken = findSurplus(items, top + above, end - below);
         if (parts[i].fill)
             parts[i].fill(cell);
         else
-            cell.addRows(std::move(parts[i].items));
+            cell.addRows(std::move(items));
         cell.endCell();
-        bottom = std::max(bottom, cell.m_top + cell.m_lineBelow);
-        left = right;
+        if (!high)
+            bottom = std::max(bottom, cell.m_top + cell.m_lineBelow);
     }
     addRow(definition, cells, below);
     moveOn(top, bottom - top);

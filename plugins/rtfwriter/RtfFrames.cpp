@@ -1,13 +1,11 @@
 #include "plugins/rtfwriter/RtfFrames.h"
+#include "plugins/rtfwriter/RtfHighCells.h"
 
 #include <numeric>
 #include <ranges>
 
 namespace rtf {
 namespace {
-
-constexpr Twips overlap = overlapOfNeighbours / 2;
-constexpr std::size_t mostCells = 60; // Word processors allow 63 in a row.
 
 bool reachesInto(const TwipRect& rect, const TwipRect& area)
 {
@@ -85,38 +83,62 @@ Items findBetween(
     return found;
 }
 
+using HighCells = std::vector<HighCell*>;
+
 // Cuts a row at vertical lines, but not through a text.
-std::vector<Flow::Part> cutAtFrames(const Items& items, const TwipRect& area, std::span<const pages::Box> frames)
+std::vector<Flow::Part> cutAtFrames(const Items& items, const TwipRect& row, const TwipRect& area,
+    std::span<const pages::Box> frames, const HighCells& highCells)
 {
     std::vector<Twips> edges {area.left, area.right};
+    for (const HighCell* high : highCells) {
+        for (const Twips edge : {high->rect.left, high->rect.right}) {
+            if (std::ranges::find(edges, edge) == edges.end())
+                edges.push_back(edge);
+        }
+    }
     auto addEdge = [&](Twips edge) {
         auto isNear = [&](Twips other) { return std::abs(edge - other) < narrowestCell; };
         auto isInWay = [&](const Item& item) {
             return isCrossed(item, edge, &TwipRect::left, &TwipRect::right, overlapOfNeighbours);
         };
+        auto cutsCell = [&](const HighCell* high) { return edge > high->rect.left && edge < high->rect.right; };
         if (edges.size() < mostCells && edge > area.left && edge < area.right && std::ranges::none_of(edges, isNear)
-            && std::ranges::none_of(items, isInWay))
+            && std::ranges::none_of(items, isInWay) && std::ranges::none_of(highCells, cutsCell))
             edges.push_back(edge);
     };
     for (const pages::Box& frame : frames) {
-        addEdge(frame.rect.left);
-        addEdge(frame.rect.right);
+        const TwipRect& rect = frame.rect;
+        const bool isAcross = rect.top == rect.bottom;
+        if (!isAcross && (rect.top >= row.bottom || rect.bottom <= row.top)) // It only touches the row.
+            continue;
+        addEdge(rect.left);
+        addEdge(rect.right);
     }
     std::ranges::sort(edges);
 
     std::vector<Flow::Part> parts;
     for (std::size_t i = 0; i + 1 < edges.size(); ++i)
         parts.push_back({edges[i], findBetween(items, edges, i, &TwipRect::left, &TwipRect::right)});
+    for (HighCell* high : highCells)
+        std::ranges::find(parts, high->rect.left, &Flow::Part::left)->high = high;
+    // High cells have all their items. What reaches into them here, such as a box, stands in the cell beside them.
+    auto beside = std::ranges::find(parts, nullptr, &Flow::Part::high);
+    for (auto part = parts.begin(); part != parts.end() && beside != parts.end(); ++part) {
+        if (part->high)
+            std::ranges::move(std::exchange(part->items, {}), std::back_inserter(beside->items));
+        else
+            beside = part;
+    }
     return parts;
 }
 
 // Writes a table row whose cells have the frames as their borders. Where texts side by side need cells of their own,
 // each line of texts is a row.
-void addFramedRows(
-    Flow& flow, const Items& items, const TwipRect& band, pages::Colour colour, std::span<const pages::Box> frames)
+void addFramedRows(Flow& flow, const Items& items, const TwipRect& band, pages::Colour colour,
+    std::span<const pages::Box> frames, const HighCells& highCells)
 {
     using Part = Flow::Part;
-    std::vector<Part> parts = cutAtFrames(items, flow.getArea(), frames);
+    std::vector<Part> parts = cutAtFrames(items, band, flow.getArea(), frames, highCells);
     if (std::ranges::all_of(parts, fitOneCell, &Part::items))
         return flow.addFramedRow(std::move(parts), band, colour, frames);
 
@@ -128,14 +150,18 @@ void addFramedRows(
                 place.bottom = std::clamp(getBounds(rows[i + 1]).top, place.top, band.bottom);
             else
                 place.bottom = band.bottom;
-            addFramedRows(flow, rows[i], place, colour, frames);
+            addFramedRows(flow, rows[i], place, colour, frames, highCells);
         }
         return;
     }
     if (!rows.empty()) // Lines that cross a text were dropped.
-        parts = cutAtFrames(rows[0], flow.getArea(), frames);
+        parts = cutAtFrames(rows[0], band, flow.getArea(), frames, highCells);
     std::vector<Part> cells;
     for (Part& part : parts) {
+        if (part.high) {
+            cells.push_back(std::move(part));
+            continue;
+        }
         // Lines without texts have no columns. They become a table within the cell.
         const bool isOneCell = fitOneCell(part.items) || std::ranges::all_of(part.items, &Item::isLine);
         Bands columns(items.get_allocator());
@@ -158,9 +184,6 @@ void addFramedRows(
     }
     flow.addFramedRow(std::move(cells), band, colour, frames);
 }
-
-// Whether it is only the colour of a section in a subreport.
-bool isStrip(const Item& item) { return item.object == &emptyObject && !item.onBox; }
 
 // Moves an edge to where it crosses no text, unless that is far away.
 bool avoidTexts(Twips& edge, const Items& items, Twips TwipRect::*start, Twips TwipRect::*end)
@@ -188,6 +211,9 @@ void avoidTexts(std::vector<pages::Box>& frames, const Items& items)
         if (!avoidTexts(rect.top, items, &TwipRect::top, &TwipRect::bottom)
             || !avoidTexts(rect.bottom, items, &TwipRect::top, &TwipRect::bottom) || rect.top >= rect.bottom)
             return true;
+        const bool isUpright = frame.border.left != vxLSNoLine && frame.border.right == vxLSNoLine;
+        if (isUpright) // It ends above a text that it crosses, and goes on below it.
+            return false;
         Items beside(items.get_allocator());
         std::ranges::copy_if(
             items, std::back_inserter(beside), [&](const Item& item) { return reachesInto(item.rect, rect); });
@@ -197,23 +223,45 @@ void avoidTexts(std::vector<pages::Box>& frames, const Items& items)
     });
 }
 
+// Whether a line across the page can be a border as well. One to sign on has texts around it, and meets no frame.
+bool meetsFrame(const Item& line, std::span<const pages::Box> frames)
+{
+    const TwipRect& rect = line.rect;
+    return std::ranges::any_of(frames, [&](const pages::Box& frame) {
+        auto isReached = [&](Twips edge) { return edge >= rect.left - overlap && edge <= rect.right + overlap; };
+        return frame.rect.top <= rect.top + overlapOfNeighbours && frame.rect.bottom >= rect.top - overlapOfNeighbours
+            && (isReached(frame.rect.left) || isReached(frame.rect.right));
+    });
+}
+
 // Takes those lines across the page that can be borders as well, since they meet the frames.
 std::vector<pages::Box> takeLinesAcross(Items& items, std::span<const pages::Box> frames)
 {
     const Items all(items);
     const auto lines = std::ranges::stable_partition(items, [&](const Item& item) {
         Twips top = item.rect.top;
-        auto meets = [&](const pages::Box& frame) {
-            return frame.rect.top <= top + overlap && frame.rect.bottom >= top - overlap;
-        };
-        return !item.isLine() || !avoidTexts(top, all, &TwipRect::top, &TwipRect::bottom)
-            || item.rect.top - top > overlap || top - item.rect.top > overlapOfNeighbours
-            || std::ranges::none_of(frames, meets);
+        return !item.isLine() || !meetsFrame(item, frames) || !avoidTexts(top, all, &TwipRect::top, &TwipRect::bottom)
+            || item.rect.top - top > overlap || top - item.rect.top > overlapOfNeighbours;
     });
     std::vector<pages::Box> across;
     std::ranges::transform(lines, std::back_inserter(across), &Item::box);
     items.erase(lines.begin(), lines.end());
     return across;
+}
+
+// Returns the lines between rows, as far as they go. The sides of frames may end there, too.
+std::vector<TwipRect> findRowEnds(const Items& items, std::span<const pages::Box> frames)
+{
+    std::vector<TwipRect> ends;
+    for (const auto& [left, top, right, bottom] : frames | std::views::transform(&pages::Box::rect)) {
+        ends.push_back({left, top, right, top});
+        ends.push_back({left, bottom, right, bottom});
+    }
+    for (const Item& line : items | std::views::filter(&Item::isLine)) {
+        if (meetsFrame(line, frames))
+            ends.push_back(line.rect);
+    }
+    return ends;
 }
 
 bool isFramed(Twips top, std::span<const pages::Box> frames)
@@ -285,15 +333,36 @@ std::vector<Twips> findUnevenLists(const Items& items, std::span<const pages::Bo
             lists.push_back(place.left);
         reach = std::max(reach, place.right);
     }
-    auto findList = [&](const TwipRect& place) { return std::ranges::upper_bound(lists, place.left); };
+    auto findList = [&](const TwipRect& place) { return std::ranges::upper_bound(lists, place.left) - lists.begin(); };
+    std::vector<bool> haveTexts(lists.size() + 1);
+    for (const Item& item : items)
+        haveTexts[static_cast<std::size_t>(findList(getSeenPlace(item)))] = true;
     auto cutsOtherList = [&](const pages::Box& frame) {
-        return std::ranges::any_of(items, [&](const Item& item) {
-            auto isCut = [&](Twips edge) { return isCrossed(item, edge, &TwipRect::top, &TwipRect::bottom, overlap); };
-            return item.object && (isCut(frame.rect.top) || isCut(frame.rect.bottom))
-                && findList(getSeenPlace(item)) != findList(frame.rect);
-        });
+        return haveTexts[static_cast<std::size_t>(findList(frame.rect))]
+            && std::ranges::any_of(items, [&](const Item& item) {
+                   auto isCut = [&](Twips edge) {
+                       return isCrossed(item, edge, &TwipRect::top, &TwipRect::bottom, overlap);
+                   };
+                   return item.object && (isCut(frame.rect.top) || isCut(frame.rect.bottom))
+                       && findList(getSeenPlace(item)) != findList(frame.rect);
+               });
     };
     return lists.size() <= mostCells && std::ranges::any_of(frames, cutsOtherList) ? lists : std::vector<Twips>();
+}
+
+// Returns the section that fills most of a row. Lines that aren't quite at its edge make it reach into another one.
+const pages::Section* findSection(Sections sections, const TwipRect& row)
+{
+    const pages::Section* found = nullptr;
+    Twips most = 0;
+    for (const pages::Section* section : sections) {
+        const Twips common = std::min(section->rect.bottom, row.bottom) - std::max(section->rect.top, row.top);
+        if (reachesInto(section->rect, row) && common > most) {
+            found = section;
+            most = common;
+        }
+    }
+    return found;
 }
 
 // What lies in a section whose lists have uneven lines. Each list gets a cell; in common rows, it would move the lines
@@ -388,30 +457,42 @@ static bool addFramedSections(
         return false;
     constexpr std::size_t mostSteps = 2'000'000; // a damaged report may draw thousands of lines beside as many texts
     const auto lineCount = static_cast<std::size_t>(std::ranges::count_if(all, &Item::isLine));
-    if ((frames.size() + sections.size() + lineCount) * (frames.size() + all.size()) > mostSteps)
+    if ((frames.size() + sections.size() + lineCount) * (around.boxes.size() + frames.size() + all.size()) > mostSteps)
         return false;
     std::vector<pages::Box> inRows;
     std::ranges::copy_if(around.boxes, std::back_inserter(inRows),
         [&](const pages::Box& box) { return std::ranges::find(frames, box.rect, &pages::Box::rect) == frames.end(); });
     Items items(all);
     const std::vector<UnevenLists> uneven = takeUnevenLists(sections, items, frames, around);
+    std::vector<HighCell> high;
+    if (uneven.empty())
+        high = takeHighItems(items, inRows, findRowEnds(items, frames));
     avoidTexts(frames, items);
     if (frames.empty() && uneven.empty() && std::ranges::all_of(sections, canShareCell))
         return false;
     const std::vector<Twips> ends = alignToRows(sections, frames, takeLinesAcross(items, frames));
     if (ends.size() < 2)
         return false;
+    high = makeHighCells(std::move(high), items, flow.getArea(), ends, frames);
     for (std::size_t row = 0; row + 1 < ends.size(); ++row) {
         TwipRect band {0, ends[row], flow.getArea().right, ends[row + 1]};
         Items texts = findBetween(items, ends, row, &TwipRect::top, &TwipRect::bottom);
-        const auto section =
-            std::ranges::find_if(sections, [&](const pages::Section* one) { return reachesInto(one->rect, band); });
-        const pages::Colour colour = section == sections.end() ? pages::noColour : (*section)->background;
-        if (section == sections.end() && end == PageEnd::open) // The next page follows at once.
+        const pages::Section* const section = findSection(sections, band);
+        const pages::Colour colour = section ? section->background : pages::noColour;
+        if (!section && end == PageEnd::open) // The next page follows at once.
             flow.skipTo(band.top = band.bottom - overlap);
+        HighCells highHere;
+        TwipRect reached = band;
+        for (HighCell& cell : high) {
+            if (cell.rect.top < band.bottom && cell.rect.bottom > band.top) {
+                highHere.push_back(&cell);
+                reached = reached.unionWith(cell.rect);
+            }
+        }
         std::vector<pages::Box> here;
-        std::ranges::copy_if(frames, std::back_inserter(here),
-            [&](const pages::Box& frame) { return frame.rect.top <= band.bottom && frame.rect.bottom >= band.top; });
+        std::ranges::copy_if(frames, std::back_inserter(here), [&](const pages::Box& frame) {
+            return frame.rect.top <= reached.bottom && frame.rect.bottom >= reached.top;
+        });
         std::vector<pages::Box> boxes(inRows);
         auto isShade = [&](const pages::Box& frame) {
             return !frame.hasLines() && frame.rect.top <= band.top && frame.rect.bottom > band.top;
@@ -422,12 +503,15 @@ static bool addFramedSections(
             std::erase_if(boxes, std::not_fn(&pages::Box::isVisible));
         std::deque<Items> joined;
         joinItemsInBoxes(boxes, band, colour, texts, joined);
-        const auto lists =
-            section == sections.end() ? uneven.end() : std::ranges::find(uneven, *section, &UnevenLists::section);
+        for (HighCell* cell : highHere) {
+            if (!cell->isBegun)
+                joinItemsInBoxes(boxes, cell->rect, colour, cell->items, joined);
+        }
+        const auto lists = std::ranges::find(uneven, section, &UnevenLists::section);
         if (lists != uneven.end())
             addLists(flow, *lists, band, here, end);
-        else if (isFramed(band.top, here) || (texts.empty() && colour != pages::noColour))
-            addFramedRows(flow, texts, band, colour, here);
+        else if (isFramed(band.top, here) || !highHere.empty() || (texts.empty() && colour != pages::noColour))
+            addFramedRows(flow, texts, band, colour, here, highHere);
         else
             flow.addRows(std::move(texts), band, colour);
     }

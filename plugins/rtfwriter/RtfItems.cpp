@@ -62,12 +62,10 @@ bool holdsOthers(const pages::Object& frame, const pages::Section& section)
     });
 }
 
-// A blank keeps the frame and the colour of a text, which may be a box around a picture.
+// A blank may be a box around a picture.
 bool isBoxAround(const pages::Object& frame, const pages::Section& section)
 {
-    std::u16string buffer;
-    return !frame.text.isEmpty() && getBox(frame).isVisible()
-        && frame.text.getText(buffer).find_first_not_of(u' ') == std::u16string_view::npos
+    return !frame.text.isEmpty() && getBox(frame).isVisible() && isBlank(frame.text)
         && std::ranges::any_of(section.objects, [&](const pages::Object& other) {
                return &other != &frame && other.rect.unionWith(frame.rect) == frame.rect;
            });
@@ -198,6 +196,14 @@ Frames collectFrames(const pages::Content& content)
     std::ranges::stable_sort(frames.boxes, {}, getSize);
     return frames;
 }
+
+bool isBlank(const pages::Text& text)
+{
+    std::u16string buffer;
+    return text.getText(buffer).find_first_not_of(u' ') == std::u16string_view::npos;
+}
+
+bool isStrip(const Item& item) { return item.object == &emptyObject && !item.onBox; }
 
 bool isPlainText(const Item& item) { return item.object && !item.object->text.paragraphs.empty() && !item.needsCell(); }
 

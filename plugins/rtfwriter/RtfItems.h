@@ -43,6 +43,8 @@ Frames collectFrames(const pages::Content&);
 bool isSeen(const pages::Box&, pages::Colour behind = pages::noColour); // White is the paper's colour.
 double getSize(const pages::Box&); // Larger boxes lie behind smaller ones.
 
+bool isBlank(const pages::Text&); // Such a text keeps its frame and its colour.
+bool isStrip(const Item&); // only the colour of a section in a subreport
 bool isPlainText(const Item&); // a text without a visible frame
 Twips getBottom(const Item&); // of its letters, if it is a plain text
 TwipRect getSeenPlace(const Item&); // The frame of a text may reach beyond its letters.

@@ -852,13 +852,86 @@ TEST_F(Rtf, aBoxThroughSeveralSectionsIsWhole)
     }
 }
 
-// Rows can't begin within the upright text.
-TEST_F(Rtf, aBoxThatBeginsBesideSomethingHighIsOneCell)
+// The cell of the upright text goes through the row above the box and that in it.
+TEST_F(Rtf, aBoxThatBeginsBesideSomethingHighIsWhole)
 {
     addText(u"GH2", u"Upright", {9200, 0, 9500, 1000}).put(u"TextRotationAngle", +vxRotate90);
     section(u"GH2")(u"AddBoxObject", 0, 500, 9000, 200, section(u"GF2"));
-    EXPECT_THAT(
-        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(std::string("Whisk[^\n]*80.00") + inOwnFrame));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex(
+            "clvmgf.cellx11520\n([^\n]*\n)+[^\n]*Upright([^\n]*\n)+.trowd[^\n]*clbrdrt.brdrs[^\n]*clbrdrl.brdrs"
+            "[^\n]*clbrdrr.brdrs[^\n]*cellx9000.cellx9200.clvmrg.cellx11520\n"));
+}
+
+TEST_F(Rtf, rowsEndAtBothSidesOfSomethingHigh)
+{
+    section(u"GF2").put(u"Height", 1500);
+    section(u"GF2")(u"AddBoxObject", 0, 0, 9000, 1400);
+    for (const Twips left : {3000, 6000})
+        section(u"GF2")(u"AddLineObject", left, 0, left, 1400);
+    for (const Twips left : {0, 6000})
+        section(u"GF2")(u"AddLineObject", left, 700, left + 3000, 700);
+    addText(u"GF2", u"one\ntwo", {3100, 450, 5900, 950});
+    addText(u"GF2", u"below", {6100, 750, 8900, 1000});
+    const std::string line = "clbrdrt.brdrs[^\n]*";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("cellx3000.clvmgf[^\n]*cellx6000[^\n]*\n([^\n]*\n)+[^\n]*two([^\n]*\n)+.trowd[^\n]*" + line
+            + "cellx3000.clvmrg[^\n]*cellx6000." + line + "cellx9000[^\n]*\n[^\n]*\n[^\n]*\n[^\n]*below"));
+}
+
+// The line cuts the page into rows, and ends beside the box and beside the second text.
+TEST_F(Rtf, aShortLineAtTheLeftLeavesTheRestOfItsRowWhole)
+{
+    section(u"GF2").put(u"Height", 1000);
+    section(u"GF2")(u"AddLineObject", 0, 0, 0, 400);
+    addText(u"GF2", u"centred", {100, 20, 2100, 260}).put(u"HorAlignment", +vxHorCenterAlign);
+    addText(u"GF2", u"one\ntwo\nthree", {3000, 20, 5000, 800});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clbrdrl.brdrs[^\n]*cellx3000.clvmgf[^\n]*\n[^\n]*(tqc.tx1100|qc)[^\n]*centred"));
+
+    section(u"GF2")(u"AddBoxObject", 2900, 0, 9000, 900);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(std::string("three") + inOwnFrame));
+}
+
+TEST_F(Rtf, aValueThatFillsItsCellStaysBesideItsLabel)
+{
+    section(u"GF2")(u"AddLineObject", 2000, 0, 2000, 300);
+    addText(u"GF2", u"label", {0, 20, 800, 260});
+    addText(u"GF2", u"12 December 2026", {900, 20, 1990, 260});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("tx900.ri-200[^\n]*label[^\n]*12 Dec"));
+}
+
+TEST_F(Rtf, aHeadingAboveSeveralColumnsHasTheirWidth)
+{
+    section(u"GF2").put(u"Height", 800);
+    section(u"GF2")(u"AddBoxObject", 0, 0, 9000, 800);
+    section(u"GF2")(u"AddLineObject", 0, 400, 9000, 400);
+    section(u"GF2")(u"AddLineObject", 7000, 400, 7000, 800);
+    addText(u"GF2", u"Price", {0, 50, 9000, 300}).put(u"HorAlignment", +vxHorCenterAlign);
+    addText(u"GF2", u"net", {7100, 450, 8900, 700});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("cellx7000[^\n]*cellx9000[^\n]*\n[^\n]*\n[^\n]*net"),
+            Not(ContainsRegex("cellx7000[^\n]*\n[^\n]*Price"))));
+}
+
+// The line isn't quite at the lower edge, so the next row begins a little above its section.
+TEST_F(Rtf, aRowBelowAThinSectionHasItsOwnColour)
+{
+    for (const Twips left : {4000, 9000})
+        section(u"GH2")(u"AddLineObject", left, 0, left, 200, section(u"GF2"));
+    const Late thin = report(u"Areas")[u"D"](u"Sections")(u"Add");
+    thin(u"AddLineObject", 0, 10, 9000, 10);
+    thin.put(u"Height", 80);
+    addText(u"GF2", u"Total", {0, 20, 3000, 260});
+    const std::string coloured = "clcbpat[^\n]*\n[^\n]*Total";
+    const struct {
+        Late section;
+        bool isColoured;
+    } cases[] = {{thin, false}, {section(u"GF2"), true}};
+    for (const auto& [behind, isColoured] : cases) {
+        behind.put(u"BackColor", 0xF0E0D0);
+        EXPECT_EQ(std::regex_search(exportAs(vxEFTEditableRichText, "out.rtf"), std::regex(coloured)), isColoured);
+    }
 }
 
 TEST_F(Rtf, linesBetweenColumnsAreBordersOfTheirCells)
@@ -1253,6 +1326,21 @@ TEST_F(Rtf, theEditableFormDrawsEachLine)
 }
 
 // Such as two to sign on, also in a box.
+// Some word processors hide it if the paragraph is lower than half a point together with it.
+TEST_F(Rtf, aThinLineHasAParagraphThatIsHighEnough)
+{
+    for (const Twips left : {0, 5000})
+        section(u"GF2")(u"AddLineObject", left, 100, left + 3000, 100).put(u"LineStyle", +vxLSDotLine);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("brdrdot.brdrw5[^\n]*sl-[5-9]"));
+}
+
+TEST_F(Rtf, aColouredBlankIsAsHighAsOnThePage)
+{
+    addText(u"GF2", u"label", {0, 0, 3000, 260});
+    addText(u"GF2", u" ", {5000, 20, 5200, 220}).put(u"BackColor", 0xF0E0D0);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh200.clcbpat[^\n]*nestrow"));
+}
+
 TEST_F(Rtf, linesSideBySideAreLevel)
 {
     section(u"GF2").put(u"Height", 1500);
