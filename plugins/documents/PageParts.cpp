@@ -8,7 +8,6 @@
 
 namespace pages {
 
-
 bool Box::hasLines() const
 {
     return getThickness(border.left) + getThickness(border.top) + getThickness(border.right)
@@ -57,7 +56,14 @@ Box getBox(const Drawing& drawing)
 
 bool isEmptyFrame(const Object& object)
 {
-    return object.kind == Object::Kind::text && object.text.isEmpty() && getBox(object).isVisible();
+    auto isBlank = [](const Run& run) {
+        return run.text.view().find_first_not_of(u' ') == std::u16string_view::npos && !run.font->isUnderlined;
+    };
+    return object.kind == Object::Kind::text && getBox(object).isVisible()
+        && std::ranges::all_of(object.text.paragraphs, [&](const Paragraph& paragraph) {
+               return std::ranges::all_of(
+                   paragraph.lines, [&](const Line& line) { return std::ranges::all_of(line.runs, isBlank); });
+           });
 }
 
 PictureFile makePictureFile(const plat::Picture& picture)

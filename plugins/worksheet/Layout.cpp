@@ -225,12 +225,15 @@ struct Shown {
     std::vector<Text> texts;
     std::vector<TwipRect> pictures;
     std::vector<pages::Extent> coloured;
+    std::vector<pages::Extent> colouredSections;
 };
 
 void collectShown(
     const pages::Content& content, const pages::Object* subreport, const GridDesigns& designs, Shown& shown)
 {
     for (const pages::Section& section : content.sections) {
+        if (section.background != pages::noColour && !section.objects.empty())
+            shown.colouredSections.push_back({section.rect.left, section.rect.right});
         for (const pages::Object& object : section.objects) {
             if (object.subreport)
                 collectShown(*object.subreport, &object, designs, shown);
@@ -238,7 +241,7 @@ void collectShown(
                 shown.pictures.push_back(object.rect);
             if (!object.text.isEmpty() && !isTurned(object) && object.shift == 0)
                 shown.texts.push_back({&object, {object.rect.left, object.rect.right}, getTextExtent(object)});
-            if (object.border.background != pages::noColour && object.shift == 0)
+            if (object.border.background != pages::noColour)
                 shown.coloured.push_back({object.rect.left, object.rect.right});
             if (!object.grid)
                 continue;
@@ -251,10 +254,10 @@ void collectShown(
     }
 }
 
-// Adds the objects to which a formula gives another width, such as the bars of a diagram.
-void addLengthened(std::span<const pages::Extent> shown, std::vector<pages::Extent>& frames)
+// Adds what isn't among the frames yet, such as the bars of a diagram that get their place and width from formulas.
+void addUnknown(std::span<const pages::Extent> shown, std::vector<pages::Extent>& frames)
 {
-    constexpr std::size_t mostFrames = 1000; // a damaged report may have many more
+    const std::size_t mostFrames = frames.size() + 100; // or the sheet could get too many columns
     for (const pages::Extent& extent : shown) {
         const bool isKnown = std::ranges::any_of(frames, [&](const pages::Extent& frame) {
             return std::max(std::abs(frame.left - extent.left), std::abs(frame.right - extent.right))
@@ -324,13 +327,17 @@ bool fit(const Axis& columns, const Places& places)
         && std::ranges::none_of(places.objects, isMoved);
 }
 
-// Whether a frame would touch another one if the narrow gap between them got no column. An edge in another section may
-// lie in that.
-bool isBesideNarrowGap(const pages::Extent& extent, std::span<const pages::Extent> frames)
+// Whether a frame lies so near to another one, beside it or around it, that the gap between them would close or widen
+// if no column began exactly at its edges.
+bool isNearAnother(const pages::Extent& extent, std::span<const pages::Extent> frames)
 {
+    constexpr Twips touching = 60;
+    auto isNarrowGap = [](Twips gap) { return gap > touching && gap <= 2 * closeToEdge; };
     return std::ranges::any_of(frames, [&](const pages::Extent& frame) {
-        const Twips gap = std::max(frame.left - extent.right, extent.left - frame.right);
-        return gap > closeToEdge && gap <= 2 * closeToEdge;
+        const Twips atLeft = std::abs(frame.left - extent.left);
+        return isNarrowGap(std::max(frame.left - extent.right, extent.left - frame.right))
+            || (isNarrowGap(atLeft) && (frame.left < extent.left) == (frame.right > extent.right)
+                && isNarrowGap(std::abs(frame.right - extent.right)));
     });
 }
 
@@ -473,7 +480,7 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
     if (isLikePage) {
         collectShown(*first, nullptr, m_grids, shown);
         places.frames.insert(places.frames.end(), shown.gridColumns.begin(), shown.gridColumns.end());
-        addLengthened(shown.coloured, places.frames);
+        addUnknown(shown.coloured, places.frames);
     } else {
         places.frames.clear();
         places.lines.clear();
@@ -483,6 +490,9 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
     if (width && !hasLaterGrids && haveRoom(Axis(*width), places) && (!isLikePage || fit(Axis(*width), places)))
         return {Axis(*width), Axis(*width)};
 
+    std::vector<pages::Extent> sections; // Their edges are the longest ones, so they come first.
+    addUnknown(shown.colouredSections, sections);
+    places.frames.insert(places.frames.begin(), sections.begin(), sections.end());
     Axis columns(usualColumnWidth);
     std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
     if (isLikePage)
@@ -490,7 +500,7 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
     for (const pages::Extent& frame : places.frames) {
         // Small ones, such as boxes to tick, keep their shape and their distance from the text beside them.
         const bool isSmall = isNarrow(frame, usualColumnWidth / 2);
-        const bool isExact = isSmall || isBesideNarrowGap(frame, places.frames);
+        const bool isExact = isSmall || isNearAnother(frame, places.frames);
         for (const Twips edge : {frame.left, frame.right})
             columns.addEdge(edge, isExact ? closeToEdge / 3 : closeToEdge);
         for (const Place& place : places.objects) {

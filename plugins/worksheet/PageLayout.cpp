@@ -12,6 +12,7 @@ namespace worksheet {
 namespace {
 
 constexpr Twips visibly = 50; // between edges that get rows of their own
+constexpr Twips slightly = 30; // between heights that look the same
 
 // The cells of one page. The next page uses their memory.
 class PageCells {
@@ -106,6 +107,7 @@ private:
     std::vector<pages::Box> m_boxes; // backgrounds and frames, in drawing order
     std::vector<pages::Box> m_lines;
     std::vector<TwipRect> m_drawnBoxes; // without the frames of texts
+    std::vector<TwipRect> m_uprightLines; // without those of cross-tabs
     std::vector<Item> m_items;
     std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<Picture> m_pictures;
@@ -132,8 +134,8 @@ void PageCells::clear()
 {
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
-    clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_drawnBoxes, m_items, m_pictures, m_leftOut, m_neededHeights,
-        m_newNumbers);
+    clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_drawnBoxes, m_uprightLines, m_items, m_pictures, m_leftOut,
+        m_neededHeights, m_newNumbers);
 }
 
 // The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
@@ -178,6 +180,8 @@ void PageCells::addBoxes(const pages::Content& content, Sections sections)
             m_drawnBoxes.push_back(box.rect);
             continue;
         }
+        if (box.border.left != vxLSNoLine)
+            m_uprightLines.push_back(box.rect);
         constexpr std::ptrdiff_t mostNeighbours = 100;
         auto recent = m_lines | std::views::reverse | std::views::take(mostNeighbours);
         const auto other =
@@ -421,15 +425,21 @@ static TwipRect findText(const pages::Object& object)
         std::min(object.contentRect.top + height, object.contentRect.bottom)};
 }
 
-// A box may stand in the empty part of a text's frame, or end there. One cell for both would hide its lines.
+// A box or an upright line may stand in the empty part of a text's frame, or end there. One cell for both would hide
+// its lines. Nor does the cell of a text begin above the box that it stands in, whose colour it would lose.
 void PageCells::endBesideBoxes()
 {
-    for (const TwipRect& box : m_drawnBoxes) {
+    auto forTextsOn = [&](const TwipRect& rect, auto change) {
         for (Item& item : m_items) {
-            if (item.rect.intersectionWith(box).isEmpty() || item.object->text.isEmpty()
-                || getBox(*item.object).isVisible())
-                continue;
-            const TwipRect text = findText(*item.object);
+            if (!item.rect.intersectionWith(rect).isEmpty() && !item.object->text.isEmpty()
+                && !getBox(*item.object).isVisible())
+                change(item, findText(*item.object));
+        }
+    };
+    for (const TwipRect& box : m_drawnBoxes) {
+        forTextsOn(box, [&](Item& item, const TwipRect& text) {
+            if (item.object->rect.top >= box.top && item.rect.top < box.top)
+                item.lead -= box.top - std::exchange(item.rect.top, box.top);
             if (text.right <= box.left)
                 item.rect.right = std::min(item.rect.right, box.left);
             else if (text.left >= box.right)
@@ -438,7 +448,15 @@ void PageCells::endBesideBoxes()
                 item.rect.bottom = std::min(item.rect.bottom, box.top);
             else if (text.top >= box.top && text.bottom <= box.bottom)
                 item.rect.bottom = std::min(item.rect.bottom, box.bottom);
-        }
+        });
+    }
+    for (const TwipRect& line : m_uprightLines) {
+        forTextsOn(line, [&](Item& item, const TwipRect& text) {
+            if (text.right + 2 * closeToEdge <= line.left)
+                item.rect.right = line.left;
+            else if (text.left - 2 * closeToEdge >= line.left)
+                item.rect.left = line.left;
+        });
     }
 }
 
@@ -545,13 +563,19 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
         const TwipRect rect {edges[range.firstColumn], table.rowEdges[range.firstRow], edges[range.lastColumn + 1],
             table.rowEdges[range.lastRow + 1]};
         m_boxes.push_back({rect, {.background = background}});
-        if (shown)
-            m_items.push_back({.object = shown,
-                .section = nullptr,
-                .rect = rect,
-                .columnShift = rect.left - table.columnEdges[range.firstColumn],
-                .lead = shown->rect.top - rect.top,
-                .isInGrid = true});
+        if (!shown)
+            continue;
+        Item& item = m_items.emplace_back(Item {.object = shown,
+            .section = nullptr,
+            .rect = rect,
+            .columnShift = rect.left - table.columnEdges[range.firstColumn],
+            .lead = shown->rect.top - rect.top,
+            .isInGrid = true});
+        // In a cell of one row, a heading is level with the texts beside it.
+        const Twips firstEnd = table.rowEdges[range.firstRow + 1];
+        if (!getBox(*shown).isVisible() && !isTurned(*shown)
+            && rect.top + 2 * item.lead + getHeight(shown->text) <= firstEnd + slightly)
+            item.rect.bottom = firstEnd;
     }
     auto findNearest = [](std::span<const Twips> among, Twips place) {
         auto nearest = std::ranges::min_element(among, {}, [=](Twips edge) { return std::abs(edge - place); });
@@ -575,6 +599,7 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
 void PageCells::makeRows(Sections sections)
 {
     constexpr Twips closely = 15, roughly = 90, veryRoughly = 150;
+    constexpr Twips lessRoughly = 120; // for a text that stands in the middle, and so moves by half of that
     auto underlays = [](const pages::Section* section) { return section->underlays; };
     for (const pages::Section* section : sections | std::views::filter(std::not_fn(underlays))) {
         m_rows.addEdge(section->rect.top, closely);
@@ -603,7 +628,7 @@ void PageCells::makeRows(Sections sections)
         const Twips before = m_rows.getStart(m_rows.locate(item.rect.bottom - 1).index);
         const bool needsNext = hasSeveralLines(*item.object) && !getBox(*item.object).isVisible()
             && item.rect.bottom - before <= roughly && before > item.rect.top;
-        if (next <= item.rect.bottom + veryRoughly || needsNext)
+        if (next <= item.rect.bottom + (item.lead > slightly ? lessRoughly : veryRoughly) || needsNext)
             item.rect.bottom = next;
         else
             m_rows.addEdge(item.rect.bottom, roughly);
@@ -874,7 +899,6 @@ void PageCells::fill(const Item& item)
 // beside it with more lines would not be level with it there, so both stay at the top if they are on the page.
 void PageCells::centreTexts()
 {
-    constexpr Twips slightly = 30;
     struct Highest {
         const Item* item = nullptr;
         bool isAboveOthers = false; // which begin as high

@@ -41,8 +41,9 @@ TEST_F(CrossTabSheet, looksLikeItsPage)
         options.put(u"ExcelConstantColumnWidth", width);
         EXPECT_EQ(read(vxEFTExcel97, look), R"((True, True, True, '#,##0.00;\\-#,##0.00', 1, (240, 224, 16)))");
     }
-    EXPECT_EQ(
-        read(vxEFTExcel97, "row(1), (1, 4, 0, 1) in sheet.merged_cells"), R"(("'a'|'#1'|0|1234.5|1234.5", True))");
+    // A heading of several rows is level with the texts in the first one.
+    EXPECT_EQ(read(vxEFTExcel97, "row(1), height('a') == height('#1'), style('a').alignment.vert_align"),
+        R"(("'a'|'#1'|0|1234.5|1234.5", True, 1))");
 }
 
 // Boxes of one width stand above it. On a later page, its columns are unknown when those of the sheet are made.

@@ -222,6 +222,19 @@ TEST_F(Worksheet, equalBoxesStayEqual)
     EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([0, 270, 540], [250, 520, 790])");
 }
 
+TEST_F(Worksheet, narrowGapsBetweenFramesKeepTheirWidth)
+{
+    section(u"RH")(u"AddBoxObject", 80, 80, 9000, 900);
+    section(u"RH")(u"AddBoxObject", 240, 240, 8840, 740); // in the first one
+    section(u"RF")(u"AddBoxObject", 5000, 0, 6000, 300);
+    section(u"RF")(u"AddBoxObject", 6080, 0, 7000, 300);
+    for (const bool isConstant : {true, false}) {
+        options.put(u"ExcelUseConstantColumnWidth", isConstant);
+        EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([8, 24, 500, 608], [600, 700, 884, 900])")
+            << isConstant;
+    }
+}
+
 // The column of the dates begins near the last one.
 TEST_F(Worksheet, textsInEqualBoxesAreEquallyIndented)
 {
@@ -261,6 +274,17 @@ TEST_F(Worksheet, colouredSubreportsSideBySideKeepTheirGap)
         inner(u"AddTextObject", u"Made", 300, 0);
     }
     EXPECT_EQ(read(vxEFTExcel97, "{200, 218} <= {start(column) for column in range(sheet.ncols + 1)}"), "True");
+}
+
+TEST_F(Worksheet, figuresKeepTheirDistanceFromTheEndOfAColouredSection)
+{
+    report.put(u"LeftMargin", 1440);
+    report.put(u"RightMargin", 1440);
+    section(u"RF").put(u"BackColor", 0xF0E0D0);
+    const std::int32_t pageWidth = 12240 - 2 * 1440;
+    placeText(u"RF", u"Total", pageWidth - 1440 - 100).put(u"HorAlignment", +vxRightAlign);
+    EXPECT_EQ(
+        read(vxEFTExcel97, "start(find('Total')[1]) + round(width('Total') / 10), start(sheet.ncols)"), "(926, 936)");
 }
 
 TEST_F(Worksheet, aTextBesideABoxToTickDoesNotTouchIt)
@@ -518,6 +542,24 @@ TEST_F(Worksheet, aTotalStandsInTheMiddleOfItsBar)
     EXPECT_EQ(read(vxEFTExcel97, place), "(350, 0)");
 }
 
+TEST_F(Worksheet, aTitleHasTheColourOfTheBoxThatItStandsIn)
+{
+    section(u"RH").put(u"Height", 400);
+    section(u"RH")(u"AddBoxObject", 0, 60, 5000, 380).put(u"FillColor", 0x604020);
+    placeText(u"RH", u"Title").put(u"Top", 80);
+    EXPECT_EQ(
+        read(vxEFTExcel97, "book.colour_map.get(style('Title').background.pattern_colour_index)"), "(32, 64, 96)");
+}
+
+TEST_F(Worksheet, aTotalStandsInTheMiddleOfNoHigherRowThanItsOwn)
+{
+    section(u"RF").put(u"Height", 520);
+    const Late total = placeText(u"RF", u"Total");
+    total.put(u"Top", 80);
+    total.put(u"Height", 225);
+    EXPECT_EQ(read(vxEFTExcel97, "height('Total'), style('Total').alignment.vert_align"), "(385, 1)");
+}
+
 TEST_F(Worksheet, headingsOfOneAndOfTwoLinesBeginLevel)
 {
     section(u"RH").put(u"Height", 560);
@@ -656,6 +698,20 @@ TEST_F(Worksheet, aBoxInTheEmptyPartOfATextIsWhole)
     EXPECT_EQ(read(vxEFTExcel97, "width('Initials:') < 1100"), "True"); // Merged cells would hide its lines.
 }
 
+TEST_F(Worksheet, anUprightLineInTheEmptyPartOfATextIsWhole)
+{
+    section(u"RH").put(u"Height", 900);
+    section(u"RH")(u"AddLineObject", 3000, 0, 3000, 900);
+    for (const bool isAtRight : {false, true}) {
+        const Late title = placeText(u"RH", isAtRight ? u"West" : u"South");
+        title.put(u"Width", 6000);
+        title.put(u"Top", isAtRight ? 600 : 300);
+        title.put(u"HorAlignment", isAtRight ? +vxRightAlign : +vxLeftAlign);
+    }
+    // Merged cells would hide it.
+    EXPECT_EQ(read(vxEFTExcel97, "round(width('South') / 10), start(find('West')[1])"), "(300, 300)");
+}
+
 TEST_F(Worksheet, aBoxThatEndsInTheEmptyPartOfATextIsWhole)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
@@ -740,6 +796,27 @@ TEST_F(Worksheet, barsAreAsLongAsOnThePage)
     putFormula(bar, vxDeltaWidthConditionFormulaType, u"0");
     putFormula(bar, vxDeltaXConditionFormulaType, u"{items.id} * 288");
     EXPECT_EQ(read(vxEFTExcel97, lengths), "[10, 10, 10]");
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "[next(start(c) for c in range(sheet.ncols) if "
+                  "book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern) for r in range(3)]"),
+        "[529, 557, 586]");
+}
+
+// The note has a row of its own only if it stands on another line than the name.
+TEST_F(Worksheet, barsAreAsHighAsOnThePageAndMoveNoText)
+{
+    section(u"D").put(u"Height", 350);
+    for (const Late& field : {name, price, day})
+        field.put(u"Top", 40);
+    placeText(u"D", u"note", 7200).put(u"Top", 60);
+    const Late bar = placeText(u"D", u"  ", 5000);
+    bar.put(u"Top", 110);
+    bar.put(u"Height", 80);
+    bar.put(u"BackColor", 0x5060E0);
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "[sheet.rowinfo_map[r].height for r in range(sheet.nrows) for c in range(sheet.ncols) if "
+                  "book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern], find('note')[0]"),
+        "([80, 80, 80], 0)");
 }
 
 TEST_F(Worksheet, aNoteOfSeveralPagesIsWhole)
@@ -1117,7 +1194,7 @@ TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
 
 TEST_F(Worksheet, aMarkBelowTheTextsDividesNoRow)
 {
-    section(u"D").put(u"Height", 400);
+    section(u"D").put(u"Height", 350);
     name.put(u"Top", 80);
     price.put(u"Top", 80);
     day.put(u"Top", 80);
