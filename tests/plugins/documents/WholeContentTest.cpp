@@ -171,6 +171,24 @@ TEST_F(WholeContent, allFormatsHaveTheSameCharacters)
     }
 }
 
+TEST_F(WholeContent, turnedNumbersThatDoNotFitAreMissingInAllFormats)
+{
+    const Late number = addField(u"{lines.n}");
+    number.put(u"TextRotationAngle", +vxRotate90);
+    number.put(u"CanGrow", false);
+    number.put(u"Width", 1500);
+    number.put(u"Height", 600);
+    const Late options = report(u"ExportOptions");
+    options.put(u"DestinationType", +vxEDTDiskFile);
+    for (const VXExportFormatType type : {vxEFTExactRichText, vxEFTHTML40}) {
+        options.put(u"FormatType", std::int32_t {type});
+        options.put(u"DiskFileName", text(folder / "out"));
+        report(u"Export", false);
+        const std::string document = contentOf(folder / "out");
+        EXPECT_TRUE(document.find("####") != document.npos && document.find("1,234") == document.npos) << type;
+    }
+}
+
 // A font has a style for letters that it lacks itself, which mustn't depend on how it was chosen.
 TEST_F(WholeContent, chineseHasOneStyle)
 {

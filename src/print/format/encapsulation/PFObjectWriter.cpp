@@ -193,12 +193,14 @@ KTCode ObjectWriter::storeOtherField(const PFFormattedOtherFieldObject& field)
     PFValueParts parts = field.getParts();
     const bool isNumber = isNumericType(field.getInfo().valueType);
     KTString filling;
-    if (field.isVisible() && m_archive.properties.cutsClippedText && !m_look.format->textRotation) {
+    if (field.isVisible() && m_archive.properties.cutsClippedText) {
         const LogicalFont& font = *m_look.fontColour->font;
-        const Twips width = field.width - field.getInfo().insets.left - field.getInfo().insets.right;
-        filling = parts.makeFilling(font, width);
+        const auto& insets = field.getInfo().insets;
+        const Twips length = m_look.format->textRotation != 0 ? field.height - insets.top - insets.bottom
+                                                              : field.width - insets.left - insets.right;
+        filling = parts.makeFilling(font, length);
         if (!isNumber && parts.allowsClipping)
-            parts.clipToWidth(font, width);
+            parts.clipToWidth(font, length);
     }
     if (!filling.isEmpty()) {
         parts.mainText = filling;
