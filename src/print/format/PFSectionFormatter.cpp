@@ -47,6 +47,8 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
     }
 
     if (m_section.continuesOnNextPage) {
+        if (m_request.bottomLimit < availableHeight)
+            endAboveFrames();
         // An object that moves to the next page takes what lies above it along, such as the top of a frame around it.
         const bool isOnlyStrip =
             offset == 0 && isEmpty() && (m_request.bottomLimit < leastPart || m_request.bottomLimit < availableHeight);
@@ -81,6 +83,26 @@ bool PFSectionFormatter::mustStayWhole() const
 {
     return (m_section.options->keepTogether || m_section.options->underlaySection) && !m_request.isAtTop
         && m_section.height <= m_request.pageHeight;
+}
+
+// A box moves to the next page with the object in it, unless it also holds something that stays.
+void PFSectionFormatter::endAboveFrames()
+{
+    Twips& limit = m_request.bottomLimit;
+    auto isEmptyFrame = [&](const PFSectionInfo::Drawing& drawing) {
+        const RDDrawingObject& box = *drawing.object;
+        const Twips top = box.getRect().top - m_section.heightPrintedBefore;
+        const bool isCut = top > 0 && top < limit
+            && (box.extendsToBottomOfSection || box.endPoint.y - m_section.heightPrintedBefore > limit);
+        return isCut && isA<RDBoxObject>(box) && drawing.format->visible && box.getEndSection() == &m_info.section
+            && std::ranges::none_of(m_section.getObjects(), [&](const PFObjectPtr& object) {
+                   return object->getObjectFormat().visible && object->getBorderRect().bottom > top;
+               });
+    };
+    for (const PFSectionInfo::Drawing& drawing : m_info.drawings) {
+        if (isEmptyFrame(drawing))
+            limit = drawing.object->getRect().top - m_section.heightPrintedBefore;
+    }
 }
 
 bool PFSectionFormatter::isEmpty() const

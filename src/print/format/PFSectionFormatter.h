@@ -48,6 +48,7 @@ private:
     KTCode removeObjects();
     void finishObjects();
     void computeExtent(Twips availableHeight);
+    void endAboveFrames();
     bool isEmpty() const; // but for hidden objects
     bool isBlank() const;
     bool mayBeBlank() const;

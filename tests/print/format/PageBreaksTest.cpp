@@ -70,6 +70,24 @@ TEST(PageBreaks, leaveNoTopOfAColouredSection)
     }
 }
 
+TEST(PageBreaks, leaveNoEmptyBoxBelowATitle)
+{
+    const DataFile data("create table t (words varchar(99)); insert into t values ('a b c d e f')");
+    TestPages run(data, {5000, 10 * line});
+    run.put(run.report.reportHeader(), u"'first'", {0, 0, 1000, 5 * line});
+    RDSection& details = run.report.details();
+    run.put(details, u"'title'");
+    run.set(run.put(details, run.field(u"words"), {20, 2 * line, 220, 3 * line}), &Format::canGrow);
+    for (const Twips inset : {20, 0})
+        run.putBox(details,
+            {.start = {inset, 2 * line - 60 + inset},
+                .end = {300 - inset, 3 * line + 40},
+                .extendsToBottomOfSection = true});
+    EXPECT_EQ(run.texts(), "first title | a b c d e f");
+    EXPECT_TRUE(run.page(1)->getBoxSpans().empty());
+    EXPECT_EQ(run.page(2)->getBoxSpans().size(), 2u);
+}
+
 TEST(PageBreaks, followTheOptions)
 {
     struct {
