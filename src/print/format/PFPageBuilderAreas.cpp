@@ -517,6 +517,15 @@ KTCode PFPageBuilder::moveToLastRecordOnPage()
 {
     auto shown = std::views::reverse(m_sections.getShown());
     auto last = std::ranges::find(shown, false, &PFFormattedSection::isPageSection);
+    // The rows below a heading at the end follow on the next page.
+    const RDSection* next = m_next ? m_next->resumeSection : nullptr;
+    auto awaitsRows = [&](const auto& section) {
+        return section->isPageSection()
+            || (next && next->isHeader() && section->isHeader() && section->getInfo().kind == RDAreaPairKind::group
+                && section->getRecordNumber() == m_next->getRecordNumber());
+    };
+    if (const auto before = std::ranges::find_if_not(shown, awaitsRows); before != shown.end())
+        last = before;
     if (last == shown.end() || (*last)->getRecordNumber() == m_context->getRecordNumber())
         return success;
     m_context = TRY((*last)->getDataContext());

@@ -506,6 +506,20 @@ page 1
 )");
 }
 
+TEST(PageBreaks, thePageFooterKnowsNoRecordOfTheNextPage)
+{
+    const DataFile data(sevenRecords);
+    Grouped run(data, 7);
+    run.put(run.report.pageFooter(), run.field(u"name"));
+    EXPECT_EQ(run.texts(), "A a1 a2 a3 /a B a3 | b4 b5 b6 b7 /b b7");
+
+    Grouped summary(data, 7); // Its headings show the records.
+    summary.put(summary.report.pageFooter(), summary.field(u"name"));
+    summary.hide(summary.details);
+    summary.hide(summary.footer);
+    EXPECT_EQ(summary.texts(), "A B b4");
+}
+
 TEST(PageBreaks, aRepeatedHeaderBesideItsGroupEndsAtTheFooter)
 {
     const DataFile data(sevenRecords);

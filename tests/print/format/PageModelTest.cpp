@@ -144,7 +144,7 @@ private:
     struct Line {
         std::string text;
         int record;
-        bool isPageHeader = false;
+        enum class Kind : std::uint8_t { pageHeader, groupHeader, other } kind;
     };
     struct Page {
         std::vector<Line> lines;
@@ -157,6 +157,7 @@ private:
     void add(std::size_t area, std::size_t record);
     std::vector<Line> repeatHeadings(std::size_t start, const Step& shown) const;
     Page layOutPage(std::size_t start, Headings) const;
+    int getRecordOfFooter(const Page&) const;
 
     const ModelDesign& m_design;
     std::vector<Step> m_steps;
@@ -202,7 +203,7 @@ std::vector<PageModel::Line> PageModel::repeatHeadings(std::size_t start, const 
         const auto last = std::find_if(m_steps.rbegin(), m_steps.rend(), isHeader);
         for (std::size_t i = last->areaStart; i < start && m_steps[i].area == header; ++i) {
             if (m_design.repeatsHeader[static_cast<std::size_t>(level - 1)] && m_steps[i].isShownFor(shown.record))
-                lines.push_back({m_steps[i].getText(shown.record), shown.record});
+                lines.push_back({m_steps[i].getText(shown.record), shown.record, Line::Kind::groupHeader});
         }
     }
     return lines;
@@ -256,7 +257,7 @@ PageModel::Page PageModel::layOutPage(std::size_t start, Headings headings) cons
             }
             if (!page.hasPageHeader && &area != &m_design.areas.front()) {
                 page.hasPageHeader = true;
-                lines.push_back({"PH:" + std::to_string(step.record) + " ", step.record, true});
+                lines.push_back({"PH:" + std::to_string(step.record) + " ", step.record, Line::Kind::pageHeader});
                 if (start > 0 && headings == Headings::repeated)
                     std::ranges::copy(repeatHeadings(start, step), std::back_inserter(lines));
             }
@@ -272,7 +273,9 @@ PageModel::Page PageModel::layOutPage(std::size_t start, Headings headings) cons
             }
             firstOfBody = std::min(firstOfBody, lines.size());
             firstOfArea = std::min(firstOfArea, lines.size());
-            lines.push_back({step.getText(step.record), step.record});
+            const bool isGroupHeader = area.isHeader && area.level % 3 != 0;
+            lines.push_back(
+                {step.getText(step.record), step.record, isGroupHeader ? Line::Kind::groupHeader : Line::Kind::other});
             if (step.hasIn(printAtBottomOfPage) && !step.hasInArea(printAtBottomOfPage))
                 fill(step);
         }
@@ -286,12 +289,30 @@ PageModel::Page PageModel::layOutPage(std::size_t start, Headings headings) cons
             kept.reset();
     }
     if (page.next < m_steps.size() && kept && kept->line < lines.size()) {
-        const bool staysBelowHeader = lines[kept->line].isPageHeader;
+        const bool staysBelowHeader = lines[kept->line].kind == Line::Kind::pageHeader;
         lines.resize(kept->line + staysBelowHeader);
         page.next = kept->step;
     }
     page.resetsNumbering = resetLine <= lines.size();
     return page;
+}
+
+// Returns that of the last line. A heading whose rows follow on the next page doesn't count, unless it is all there is.
+int PageModel::getRecordOfFooter(const Page& page) const
+{
+    const Step& next = m_steps[std::min(page.next, m_steps.size() - 1)];
+    const bool continuesBelowHeading = page.next < m_steps.size() && next.area->isHeader;
+    int record = next.record, recordOfHeading = 0;
+    bool hasOther = false;
+    for (const Line& line : page.lines) {
+        if (line.kind == Line::Kind::pageHeader)
+            continue;
+        const bool awaitsRows =
+            continuesBelowHeading && line.kind == Line::Kind::groupHeader && line.record == next.record;
+        (awaitsRows ? recordOfHeading : record) = line.record;
+        hasOther |= !awaitsRows;
+    }
+    return hasOther || recordOfHeading == 0 ? record : recordOfHeading;
 }
 
 std::string PageModel::layOut()
@@ -309,16 +330,13 @@ std::string PageModel::layOut()
             if (page.next == m_steps.size() && !page.hasPageHeader) {
                 page.hasPageHeader = true;
                 const int record = m_steps.back().record;
-                page.lines.push_back({"PH:" + std::to_string(record) + " ", record, true});
+                page.lines.push_back({"PH:" + std::to_string(record) + " ", record, Line::Kind::pageHeader});
             }
-            int record = m_steps[std::min(page.next, m_steps.size() - 1)].record;
-            for (const Line& line : page.lines) {
+            for (const Line& line : page.lines)
                 texts += line.text;
-                record = line.isPageHeader ? record : line.record;
-            }
             if (page.hasPageHeader)
-                texts +=
-                    "PF:" + std::to_string(record) + " " + std::to_string(i + 1) + "/" + std::to_string(count) + " ";
+                texts += "PF:" + std::to_string(getRecordOfFooter(page)) + " " + std::to_string(i + 1) + "/"
+                    + std::to_string(count) + " ";
             texts += "| ";
         }
         first += count;
