@@ -109,6 +109,7 @@ private:
     KTCode formatPageHeader();
     KTCode formatPageFooter();
     KTCode moveToLastRecordOnPage();
+    const PFFormattedSection* findLastWithRecord();
     KTCode formatPageArea(RDArea&);
 
     const Setup m_setup;

@@ -515,21 +515,32 @@ KTCode PFPageBuilder::formatPageFooter()
 
 KTCode PFPageBuilder::moveToLastRecordOnPage()
 {
-    auto shown = std::views::reverse(m_sections.getShown());
-    auto last = std::ranges::find(shown, false, &PFFormattedSection::isPageSection);
-    // The rows below a heading at the end follow on the next page.
-    const RDSection* next = m_next ? m_next->resumeSection : nullptr;
-    auto awaitsRows = [&](const auto& section) {
-        return section->isPageSection()
-            || (next && next->isHeader() && section->isHeader() && section->getInfo().kind == RDAreaPairKind::group
-                && section->getRecordNumber() == m_next->getRecordNumber());
-    };
-    if (const auto before = std::ranges::find_if_not(shown, awaitsRows); before != shown.end())
-        last = before;
-    if (last == shown.end() || (*last)->getRecordNumber() == m_context->getRecordNumber())
+    const PFFormattedSection* last = findLastWithRecord();
+    if (!last || last->getRecordNumber() == m_context->getRecordNumber())
         return success;
-    m_context = TRY((*last)->getDataContext());
+    m_context = TRY(last->getDataContext());
     m_runningTotals = nullptr;
     setPageNumberFields();
     return success;
+}
+
+// Passes over headings at the end of the page whose rows follow on the next one, unless there is nothing else.
+const PFFormattedSection* PFPageBuilder::findLastWithRecord()
+{
+    const PFFormattedSection* last = nullptr;
+    const RDSection* next = m_next && m_next->resumeSection->isHeader() ? m_next->resumeSection : nullptr;
+    std::uint16_t level = next ? m_areaInfos.getAreaInfo(next->getArea())->sections.front()->level : 0;
+    std::uint32_t record = next ? m_next->getRecordNumber() : 0;
+    for (const PFFormattedSection* section : std::views::reverse(m_sections.getShown())) {
+        if (section->isPageSection())
+            continue;
+        const PFSectionInfo& info = section->getInfo();
+        const bool isAbove = info.level < level || (info.level == level && section->getRecordNumber() == record);
+        if (info.kind != RDAreaPairKind::group || !info.isHeader || !isAbove)
+            return section;
+        last = last ? last : section;
+        level = info.level;
+        record = section->getRecordNumber();
+    }
+    return last;
 }

@@ -145,6 +145,7 @@ private:
         std::string text;
         int record;
         enum class Kind : std::uint8_t { pageHeader, groupHeader, other } kind;
+        int level;
     };
     struct Page {
         std::vector<Line> lines;
@@ -203,7 +204,7 @@ std::vector<PageModel::Line> PageModel::repeatHeadings(std::size_t start, const 
         const auto last = std::find_if(m_steps.rbegin(), m_steps.rend(), isHeader);
         for (std::size_t i = last->areaStart; i < start && m_steps[i].area == header; ++i) {
             if (m_design.repeatsHeader[static_cast<std::size_t>(level - 1)] && m_steps[i].isShownFor(shown.record))
-                lines.push_back({m_steps[i].getText(shown.record), shown.record, Line::Kind::groupHeader});
+                lines.push_back({m_steps[i].getText(shown.record), shown.record, Line::Kind::groupHeader, level});
         }
     }
     return lines;
@@ -257,7 +258,7 @@ PageModel::Page PageModel::layOutPage(std::size_t start, Headings headings) cons
             }
             if (!page.hasPageHeader && &area != &m_design.areas.front()) {
                 page.hasPageHeader = true;
-                lines.push_back({"PH:" + std::to_string(step.record) + " ", step.record, Line::Kind::pageHeader});
+                lines.push_back({"PH:" + std::to_string(step.record) + " ", step.record, Line::Kind::pageHeader, 0});
                 if (start > 0 && headings == Headings::repeated)
                     std::ranges::copy(repeatHeadings(start, step), std::back_inserter(lines));
             }
@@ -274,8 +275,8 @@ PageModel::Page PageModel::layOutPage(std::size_t start, Headings headings) cons
             firstOfBody = std::min(firstOfBody, lines.size());
             firstOfArea = std::min(firstOfArea, lines.size());
             const bool isGroupHeader = area.isHeader && area.level % 3 != 0;
-            lines.push_back(
-                {step.getText(step.record), step.record, isGroupHeader ? Line::Kind::groupHeader : Line::Kind::other});
+            lines.push_back({step.getText(step.record), step.record,
+                isGroupHeader ? Line::Kind::groupHeader : Line::Kind::other, area.level});
             if (step.hasIn(printAtBottomOfPage) && !step.hasInArea(printAtBottomOfPage))
                 fill(step);
         }
@@ -301,18 +302,19 @@ PageModel::Page PageModel::layOutPage(std::size_t start, Headings headings) cons
 int PageModel::getRecordOfFooter(const Page& page) const
 {
     const Step& next = m_steps[std::min(page.next, m_steps.size() - 1)];
-    const bool continuesBelowHeading = page.next < m_steps.size() && next.area->isHeader;
+    int level = page.next < m_steps.size() && next.area->isHeader ? next.area->level : 0;
     int record = next.record, recordOfHeading = 0;
-    bool hasOther = false;
-    for (const Line& line : page.lines) {
+    for (const Line& line : page.lines | std::views::reverse) {
         if (line.kind == Line::Kind::pageHeader)
             continue;
-        const bool awaitsRows =
-            continuesBelowHeading && line.kind == Line::Kind::groupHeader && line.record == next.record;
-        (awaitsRows ? recordOfHeading : record) = line.record;
-        hasOther |= !awaitsRows;
+        const bool isAbove = line.level < level || (line.level == level && line.record == record);
+        if (line.kind != Line::Kind::groupHeader || !isAbove)
+            return line.record;
+        recordOfHeading = recordOfHeading > 0 ? recordOfHeading : line.record;
+        level = line.level;
+        record = line.record;
     }
-    return hasOther || recordOfHeading == 0 ? record : recordOfHeading;
+    return recordOfHeading > 0 ? recordOfHeading : next.record;
 }
 
 std::string PageModel::layOut()
@@ -330,7 +332,7 @@ std::string PageModel::layOut()
             if (page.next == m_steps.size() && !page.hasPageHeader) {
                 page.hasPageHeader = true;
                 const int record = m_steps.back().record;
-                page.lines.push_back({"PH:" + std::to_string(record) + " ", record, Line::Kind::pageHeader});
+                page.lines.push_back({"PH:" + std::to_string(record) + " ", record, Line::Kind::pageHeader, 0});
             }
             for (const Line& line : page.lines)
                 texts += line.text;
