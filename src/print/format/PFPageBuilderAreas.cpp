@@ -528,7 +528,9 @@ KTCode PFPageBuilder::moveToLastRecordOnPage()
 const PFFormattedSection* PFPageBuilder::findLastWithRecord()
 {
     const PFFormattedSection* last = nullptr;
-    const RDSection* next = m_next && m_next->resumeSection->isHeader() ? m_next->resumeSection : nullptr;
+    const RDSection* next = m_next ? m_next->resumeSection : nullptr;
+    if (next && !next->isHeader())
+        next = nullptr;
     std::uint16_t level = next ? m_areaInfos.getAreaInfo(next->getArea())->sections.front()->level : 0;
     std::uint32_t record = next ? m_next->getRecordNumber() : 0;
     for (const PFFormattedSection* section : std::views::reverse(m_sections.getShown())) {
