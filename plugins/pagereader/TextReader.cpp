@@ -97,7 +97,12 @@ KTCode TextReader::readParagraph()
     for (Twips* indent : {&paragraph.leftIndent, &paragraph.rightIndent, &paragraph.firstLineIndent})
         *indent = limit(*indent);
     paragraph.isRightToLeft = direction != 0;
-    paragraph.goesOn = m_reader.hasMoreValues();
+    std::uint8_t missingEnds = 0;
+    if (m_reader.hasMoreValues())
+        TRY(m_reader.read(missingEnds));
+    paragraph.goesOn = missingEnds & 1;
+    if (missingEnds & 2)
+        paragraph.firstLineIndent = 0;
     return success;
 }
 

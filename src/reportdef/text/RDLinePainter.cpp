@@ -61,7 +61,7 @@ void RDLinePainter::drawSegment(const Layout::Line& line, const Layout::Segment&
     auto draw = [&](std::size_t index) {
         const Layout::Run& run = runs[index];
         const std::span<const std::int32_t> added = stretch.empty() ? std::span<const std::int32_t>() : stretch[index];
-        drawRun(run, {left + measuredToTwips(measured), baseline}, added);
+        drawRun(withoutLineBelowBreak(line, run), {left + measuredToTwips(measured), baseline}, added);
         measured += m_layout.m_positions[run.end] - m_layout.m_positions[run.start];
         measured += std::accumulate(added.begin(), added.end(), 0);
     };
@@ -71,6 +71,18 @@ void RDLinePainter::drawSegment(const Layout::Line& line, const Layout::Segment&
     } else {
         std::ranges::for_each(Layout::getVisualOrder(runs), draw);
     }
+}
+
+// Returns the run without the white space at which the text was broken, if it is underlined or struck out.
+RDScriptTextLayout::Run RDLinePainter::withoutLineBelowBreak(const Layout::Line& line, Layout::Run run) const
+{
+    constexpr std::uint32_t lines = KTFontDesc::underline | KTFontDesc::strikeOut;
+    const bool isBroken = &line != &m_layout.getLine(m_layout.m_paragraphs[line.paragraph].endLine - 1);
+    const std::uint32_t style = m_layout.m_styles[run.style].fontColour.font->getFontDesc().style;
+    if (isBroken && (style & lines) != 0 && !run.analysis.rightToLeft
+        && run.end == m_layout.getRuns(line.endRun - 1, line.endRun).front().end)
+        run.end = m_layout.findTextEnd(run.start, run.end);
+    return run;
 }
 
 // The width is shared out over the glyphs of all runs together, leaving out the white space at the end.
@@ -155,6 +167,7 @@ void RDLinePainter::drawGlyphs(
     const Layout::Run& run, TwipPoint corner, std::span<const std::int32_t> stretch, plat::ShapedText& shaped)
 {
     thread_local std::vector<std::int32_t> justified;
+    stretch = stretch.first(std::min(stretch.size(), shaped.advances.size()));
     justified.assign(stretch.begin(), stretch.end());
     std::transform(justified.begin(), justified.end(), shaped.advances.begin(), justified.begin(), std::plus());
     if (!m_port.isMeasuringDevice()) {

@@ -44,7 +44,7 @@ public:
     KTCode storeLines(std::int32_t firstLine, std::int32_t endLine);
 
 private:
-    KTCode storeParagraph(const RDParagraphFormat&, bool goesOn);
+    KTCode storeParagraph(const RDParagraphFormat&, bool isContinued, bool goesOn);
     KTCode storeLine(const Layout::Line&);
     KTCode storeSegment(const Layout::Segment&);
     KTCode storeTextRun(const Layout::Run&, std::int32_t visibleEnd);
@@ -75,7 +75,7 @@ KTCode RDLineWriter::storeLines(std::int32_t firstLine, std::int32_t endLine)
 {
     for (std::int32_t line = firstLine; line < endLine;) {
         const Layout::Paragraph& paragraph = m_layout.m_paragraphs[m_layout.getLine(line).paragraph];
-        TRY(storeParagraph(paragraph.format, endLine < paragraph.endLine));
+        TRY(storeParagraph(paragraph.format, line > paragraph.firstLine, endLine < paragraph.endLine));
         for (; line < std::min(paragraph.endLine, endLine); ++line)
             TRY(storeLine(m_layout.getLine(line)));
         TRY(storeEmptyRecord(records::afterParagraph));
@@ -83,8 +83,9 @@ KTCode RDLineWriter::storeLines(std::int32_t firstLine, std::int32_t endLine)
     return success;
 }
 
-// A paragraph whose end isn't shown has one more byte, since its last line is justified like the others.
-KTCode RDLineWriter::storeParagraph(const RDParagraphFormat& format, bool goesOn)
+// A paragraph of which only a part is shown has one more byte. Its first line may have no indent of its own, and its
+// last one may be justified like the others.
+KTCode RDLineWriter::storeParagraph(const RDParagraphFormat& format, bool isContinued, bool goesOn)
 {
     constexpr std::int32_t reserved = 0;
     TRY(start(records::ofParagraph));
@@ -94,8 +95,8 @@ KTCode RDLineWriter::storeParagraph(const RDParagraphFormat& format, bool goesOn
     TRY(m_archive.store(format.lineSpacing.value));
     TRY(m_archive.store(format.indents.firstLine));
     TRY(m_archive.store(std::uint8_t {format.readingOrder != 0}));
-    if (goesOn)
-        TRY(m_archive.store(std::uint8_t {goesOn}));
+    if (goesOn || isContinued)
+        TRY(m_archive.store(static_cast<std::uint8_t>((goesOn ? 1 : 0) | (isContinued ? 2 : 0))));
     TRY(m_archive.endRecord());
 
     for (const RDTabStop& stop : format.tabStops) {

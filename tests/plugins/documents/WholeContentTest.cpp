@@ -171,6 +171,43 @@ TEST_F(WholeContent, allFormatsHaveTheSameCharacters)
     }
 }
 
+TEST_F(WholeContent, underlinesEndWithTheLastWordOfALine)
+{
+    const Late object = details()(u"AddTextObject", u"Voucher", 0, 0);
+    object(u"Font").put(u"Underline", true);
+    object.put(u"Width", 1000);
+    object.put(u"Height", 900);
+    for (const char16_t* text : {u"Voucher 77812", u"קבלה קבלה"}) {
+        object(u"SetText", text);
+        const std::string pixels = draw();
+        std::u16string broken = text;
+        broken[broken.find(u' ')] = u'\n';
+        object(u"SetText", broken);
+        EXPECT_TRUE(pixels == draw()) << KTString(text).toUtf8();
+    }
+}
+
+TEST_F(WholeContent, onlyTheFirstPageHasTheIndentOfAParagraph)
+{
+    std::u16string words;
+    for (int i = 0; i < 4000; ++i)
+        words += u"and so on ";
+    const Late object = details()(u"AddTextObject", words, 0, 0);
+    object.put(u"Width", 8000);
+    object.put(u"CanGrow", true);
+    object.put(u"KeepTogether", false);
+    object.put(u"FirstLineIndent", 333);
+    const Late options = report(u"ExportOptions");
+    options.put(u"DestinationType", +vxEDTDiskFile);
+    options.put(u"DiskFileName", text(folder / "out"));
+    for (const VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText}) {
+        options.put(u"FormatType", +type);
+        report(u"Export", false);
+        const std::string document = contentOf(folder / "out");
+        EXPECT_LT(document.rfind("\\fi333"), document.size() / 2) << type;
+    }
+}
+
 TEST_F(WholeContent, turnedNumbersThatDoNotFitAreMissingInAllFormats)
 {
     const Late number = addField(u"{lines.n}");
