@@ -156,10 +156,14 @@ Extent getTextExtent(const Object& object, const Paragraph& paragraph, const Lin
     for (const Run& run : line.runs)
         count += run.text.getCharCount();
     const double width = static_cast<double>(count) * getLargestFont(line).size * usualWidth;
-    const Twips spare = box.width() - std::min(static_cast<Twips>(width), box.width());
+    Twips atLeft = paragraph.leftIndent + paragraph.firstLineIndent, atRight = paragraph.rightIndent;
+    if (paragraph.isRightToLeft)
+        std::swap(atLeft, atRight);
+    const Extent room {box.left + atLeft, std::max(box.right - atRight, box.left + atLeft)};
+    const Twips spare = std::max(room.right - room.left - static_cast<Twips>(width), 0);
     const VXAlignment alignment = paragraph.getShownAlignment();
     const Twips before = alignment == vxRightAlign ? spare : alignment == vxHorCenterAlign ? spare / 2 : 0;
-    return {box.left + before, box.right - (spare - before)};
+    return {room.left + before, room.right - (spare - before)};
 }
 
 Extent getTextExtent(const Object& object)

@@ -1271,6 +1271,9 @@ TEST_F(Worksheet, longTextsBeginWhereTheOthersOfTheirColumnDo)
 TEST_F(Worksheet, textsKeepTheirIndentation)
 {
     items.run("update items set name = char(64 + id)");
+    name.put(u"LeftIndent", 400);
+    EXPECT_EQ(read(vxEFTExcel97, "[style(name).alignment.indent_level for name in 'ABC']"), "[2, 2, 2]");
+    name.put(u"LeftIndent", 0);
     putFormula(name, vxDeltaXConditionFormulaType, u"({items.id} - 1) * 400");
     for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular})
         EXPECT_EQ(read(type, "[style(name).alignment.indent_level for name in 'ABC']"), "[0, 2, 4]") << type;
