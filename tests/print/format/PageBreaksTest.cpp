@@ -611,6 +611,20 @@ TEST(PageBreaks, valuesRepeatThoseOfACutSectionInColumns)
     EXPECT_EQ(run.texts(), "A x B 1 2 3 4 A y z");
 }
 
+TEST(PageBreaks, aFrameAroundAGroupPassesItsColumns)
+{
+    const DataFile data(sevenRecords);
+    Grouped run(data, 20);
+    run.report.definition.settings.reportKind = RDReportKind::multiColumn;
+    run.report.definition.reportInformation = {{}, {}, 2000, 0, 0, 0, RDReportInformation::Direction::acrossThenDown};
+    run.putBox(run.header, {{0, 0}, &run.use(run.footer), {5000, line}});
+    std::vector<TwipRect> places;
+    for (const PFFormattedDrawingSpan& span : run.page(1)->getBoxSpans())
+        places.push_back(span.rect);
+    const std::vector<TwipRect> expected {{0, 0, 5000, 4 * line}, {0, 4 * line, 5000, 8 * line}};
+    EXPECT_EQ(places, expected);
+}
+
 TEST(PageBreaks, hierarchiesIndentAndCloseTheirFooters)
 {
     const DataFile data("create table t (id int, boss int, name varchar(9));"

@@ -84,10 +84,9 @@ SpanPosition getEndPosition(const PFSpanningObject& object, std::int64_t record,
     return {record, !object.end.isOuter(), object.end.order, key, getHierarchyKey(object), y};
 }
 
-// An object with an end in a page or report section keeps to the first column.
 bool skipsColumn(const PFSpanningObject& object, const PFFormattedSection& section)
 {
-    return section.columnNumber != 0 && section.isBodySection() && object.hasOuterEnd();
+    return section.columnNumber != 0 && section.isBodySection() && object.reachesAcrossColumns();
 }
 
 class PFDrawingSpanFormatter : PFSpanFormatter {
@@ -138,8 +137,8 @@ std::vector<PFFormattedDrawingSpan> PFDrawingSpanFormatter::placeSpans()
     for (std::size_t i = 0; i < m_sections.size(); ++i) {
         const PFFormattedSection& section = *m_sections[i];
         if (i > 0 && m_sections[i - 1]->columnNumber != section.columnNumber)
-            breakOffSpans(
-                m_sections[i - 1]->getBottom(), [](const OpenSpan& open) { return !open.object->hasOuterEnd(); });
+            breakOffSpans(m_sections[i - 1]->getBottom(),
+                [](const OpenSpan& open) { return !open.object->reachesAcrossColumns(); });
         breakOffSpans(section.y, [&](const OpenSpan& open) { return endsBefore(open, section); });
         for (const PFSpanningObject& object : m_objects) {
             if (isDone(object))
@@ -225,7 +224,8 @@ Twips PFDrawingSpanFormatter::getSpanIndent(const PFSpanningObject& object, cons
 {
     if (object.hasOuterEnd())
         return 0;
-    return section.x - section.xOffset + computeGroupIndent(m_definition, section.recordPosition, getSpanLevel(object));
+    const Twips column = object.reachesAcrossColumns() ? 0 : section.x - section.xOffset;
+    return column + computeGroupIndent(m_definition, section.recordPosition, getSpanLevel(object));
 }
 
 bool PFDrawingSpanFormatter::isOpen(const PFSpanningObject& object, std::int32_t key) const

@@ -33,6 +33,11 @@ struct PFSpanningObject {
 
     Twips getWidth() const { return end.point.x - start.point.x; }
     bool hasOuterEnd() const { return start.isOuter() || end.isOuter(); }
+    // Whether it passes columns without being part of them.
+    bool reachesAcrossColumns() const
+    {
+        return hasOuterEnd() || !(start.section->usesColumnLayout() || end.section->usesColumnLayout());
+    }
     // These test the part of the section that lies on the page.
     bool startsIn(const PFFormattedSection&) const;
     bool endsIn(const PFFormattedSection&) const;
