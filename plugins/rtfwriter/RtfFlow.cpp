@@ -120,8 +120,10 @@ void Flow::endPage()
 
 void Flow::closeParagraph()
 {
-    if (std::exchange(m_isParagraphOpen, false))
-        m_text += "\\par\n";
+    if (!std::exchange(m_isParagraphOpen, false))
+        return;
+    m_text += "\\par\n";
+    m_rowsOfTable = 0;
 }
 
 void Flow::endCell()
@@ -139,8 +141,15 @@ std::string Flow::writeEmptyCell() const { return startEmptyCell(m_depth + 1) + 
 // The definition of a row stands before it, or behind it if the row is part of a cell.
 void Flow::addRow(std::string_view definition, std::string_view cells, Twips lineBelow)
 {
+    // Some word processors move the last rows of a long table to the next page, though they have room. So it is cut
+    // into shorter ones, but not through merged cells.
+    constexpr int mostRows = 40;
     closeParagraph();
     m_lineBelow = lineBelow;
+    if (m_depth == 0 && ++m_rowsOfTable > mostRows && definition.find("\\clvmrg") == std::string_view::npos) {
+        m_text += startAtDepth(m_depth) + "\\fs2\\sl-1\\par\n";
+        m_rowsOfTable = 1;
+    }
     if (m_depth == 0)
         m_text.append(definition).append("\n").append(cells).append("\\row\n");
     else

@@ -88,6 +88,7 @@ private:
     const TwipRect m_area;
     Twips m_top; // how far the text has come
     Twips m_lineBelow = 0; // of the last table row; it lies between this row and the next, or takes room of its own
+    int m_rowsOfTable = 0; // of the one at the end of the text
     Twips m_taken = 0; // from the height of each paragraph, which has only one line
     std::string& m_text;
     const pages::Colour m_background; // of the cell

@@ -320,11 +320,13 @@ std::vector<Twips> alignToRows(Sections sections, std::vector<pages::Box>& frame
 }
 
 // Returns where lists begin that stand side by side with uneven lines: a frame of one would cut a text of another.
-std::vector<Twips> findUnevenLists(const Items& items, std::span<const pages::Box> frames)
+std::vector<Twips> findUnevenLists(
+    const Items& items, std::span<const pages::Box> frames, std::span<const pages::Box> cells)
 {
     std::vector<TwipRect> places;
     std::ranges::transform(items, std::back_inserter(places), getSeenPlace);
-    std::ranges::transform(frames, std::back_inserter(places), &pages::Box::rect);
+    for (const std::span<const pages::Box> boxes : {frames, cells})
+        std::ranges::transform(boxes, std::back_inserter(places), &pages::Box::rect);
     std::ranges::sort(places, {}, &TwipRect::left);
     std::vector<Twips> lists;
     Twips reach = 0;
@@ -337,17 +339,21 @@ std::vector<Twips> findUnevenLists(const Items& items, std::span<const pages::Bo
     std::vector<bool> haveTexts(lists.size() + 1);
     for (const Item& item : items)
         haveTexts[static_cast<std::size_t>(findList(getSeenPlace(item)))] = true;
-    auto cutsOtherList = [&](const pages::Box& frame) {
-        return haveTexts[static_cast<std::size_t>(findList(frame.rect))]
-            && std::ranges::any_of(items, [&](const Item& item) {
-                   auto isCut = [&](Twips edge) {
-                       return isCrossed(item, edge, &TwipRect::top, &TwipRect::bottom, overlap);
-                   };
-                   return item.object && (isCut(frame.rect.top) || isCut(frame.rect.bottom))
-                       && findList(getSeenPlace(item)) != findList(frame.rect);
-               });
+    auto cutsOtherList = [&](const TwipRect& place) {
+        auto isCut = [&](const TwipRect& other) {
+            auto isAcross = [&](Twips edge) { return other.top + overlap < edge && other.bottom - overlap > edge; };
+            return (isAcross(place.top) || isAcross(place.bottom)) && findList(other) != findList(place);
+        };
+        auto isTextCut = [&](const Item& item) { return item.object && isCut(getSeenPlace(item)); };
+        return haveTexts[static_cast<std::size_t>(findList(place))]
+            && (std::ranges::any_of(items, isTextCut) || std::ranges::any_of(cells, isCut, &pages::Box::rect));
     };
-    return lists.size() <= mostCells && std::ranges::any_of(frames, cutsOtherList) ? lists : std::vector<Twips>();
+    auto cutsAsRow = [&](const Item& item) { // A line between the rows of one table may go through those of another.
+        return item.isLine() && meetsFrame(item, frames) && cutsOtherList(item.rect);
+    };
+    const bool areUneven = lists.size() <= mostCells
+        && (std::ranges::any_of(frames, cutsOtherList, &pages::Box::rect) || std::ranges::any_of(items, cutsAsRow));
+    return areUneven ? lists : std::vector<Twips>();
 }
 
 // Returns the section that fills most of a row. Lines that aren't quite at its edge make it reach into another one.
@@ -375,8 +381,8 @@ struct UnevenLists {
 };
 
 // Takes them out of the items and the frames if their section is a row of its own.
-std::vector<UnevenLists> takeUnevenLists(
-    Sections sections, Items& items, std::vector<pages::Box>& frames, const Frames& around)
+std::vector<UnevenLists> takeUnevenLists(Sections sections, Items& items, std::vector<pages::Box>& frames,
+    std::span<const pages::Box> inRows, const Frames& around)
 {
     std::vector<UnevenLists> found;
     for (const pages::Section* section : sections) {
@@ -392,9 +398,11 @@ std::vector<UnevenLists> takeUnevenLists(
         };
         UnevenLists lists {section, {}, {}, {}};
         std::ranges::copy_if(items, std::back_inserter(lists.items), isItemInside);
-        std::vector<pages::Box> inner;
+        std::vector<pages::Box> inner, cells;
         std::ranges::copy_if(frames, std::back_inserter(inner), isFrameInside);
-        lists.starts = findUnevenLists(lists.items, inner);
+        std::ranges::copy_if(inRows, std::back_inserter(cells),
+            [&](const pages::Box& box) { return box.hasLines() && isFrameInside(box); });
+        lists.starts = findUnevenLists(lists.items, inner, cells);
         for (std::size_t i = 1; i < lists.starts.size(); ++i) { // The colour behind a heading begins before its text.
             for (const pages::Box& box : around.boxes) {
                 if (isFrameInside(box) && box.rect.left > lists.starts[i - 1] && box.rect.right > lists.starts[i])
@@ -463,7 +471,7 @@ static bool addFramedSections(
     std::ranges::copy_if(around.boxes, std::back_inserter(inRows),
         [&](const pages::Box& box) { return std::ranges::find(frames, box.rect, &pages::Box::rect) == frames.end(); });
     Items items(all);
-    const std::vector<UnevenLists> uneven = takeUnevenLists(sections, items, frames, around);
+    const std::vector<UnevenLists> uneven = takeUnevenLists(sections, items, frames, inRows, around);
     std::vector<HighCell> high;
     if (uneven.empty())
         high = takeHighItems(items, inRows, findRowEnds(items, frames));

@@ -984,6 +984,77 @@ TEST_F(Rtf, framedRowsKeepTheirHeightBesideAListWithOthers)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(row + row + row));
 }
 
+// The cells have lines between them, or are boxes.
+TEST_F(Rtf, tablesSideBySideKeepTheirOwnRows)
+{
+    const struct {
+        const char16_t* area;
+        Twips left;
+        int height;
+        const char* text;
+        bool haveBoxes;
+    } tables[] = {
+        {u"GF2", 0, 300, "Bolts", false},
+        {u"GF2", 5000, 420, "Nuts", false},
+        {u"GF1", 0, 300, "Rope", false},
+        {u"GF1", 5000, 350, "Wire", true},
+    };
+    for (const auto& [area, left, height, text, haveBoxes] : tables) {
+        section(area).put(u"Height", 1500);
+        if (!haveBoxes) {
+            section(area)(u"AddBoxObject", left, 0, left + 3000, 3 * height);
+            section(area)(u"AddLineObject", left + 1500, 0, left + 1500, 3 * height);
+        }
+        for (const Twips top : {0, height, 2 * height}) {
+            if (!haveBoxes)
+                section(area)(u"AddLineObject", left, top, left + 3000, top);
+            for (const Twips column : {left, left + 1500}) {
+                if (haveBoxes)
+                    section(area)(u"AddBoxObject", column, top, column + 1500, top + height);
+                addText(area, KTString::fromUtf8(text), {column + 100, top + 20, column + 1400, top + 260});
+            }
+        }
+    }
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    for (const auto& table : tables) {
+        const std::string cell = table.text + std::string("[^\n]*nestcell[^\n]*\n([^\n]*fs2.nestcell[^\n]*\n)?[^\n]*");
+        const std::string row = cell + cell + "trrh" + std::to_string(table.height)
+            + "[^\n]*clbrdrl.brdrs[^\n]*clbrdrl.brdrs[^\n]*clbrdrr.brdrs[^\n]*nestrow[^\n]*\n[^\n]*";
+        EXPECT_THAT(rtf, ContainsRegex(row + row + row));
+    }
+}
+
+TEST_F(Rtf, aFrameKeepsItsLineAroundTheColourOfAColumn)
+{
+    constexpr std::int32_t pale = 0xE2F0FA;
+    section(u"GF2").put(u"Height", 1500);
+    section(u"GF2")(u"AddBoxObject", 0, 0, 9000, 1400);
+    for (const Twips top : {0, 700}) {
+        const Late colour = section(u"GF2")(u"AddBoxObject", 6000, top, 9000, top + 700);
+        colour.put(u"LineColor", pale);
+        colour.put(u"FillColor", pale);
+        addText(u"GF2", u"Sunday", {6100, top + 20, 8900, top + 260});
+        addText(u"GF2", u"Monday", {100, top + 20, 2900, top + 260});
+    }
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("Sunday[^\n]*\n[^\n]*cellx6000.clcbpat[0-9]+.cellx9000.nestrow"));
+}
+
+TEST_F(Rtf, aLongTableIsCutUnlessACellGoesThroughIt)
+{
+    constexpr Twips height = 200, end = 45 * height;
+    section(u"GF2").put(u"Height", end);
+    section(u"GF2")(u"AddBoxObject", 0, 0, 9000, end);
+    section(u"GF2")(u"AddLineObject", 4000, 0, 4000, end);
+    for (Twips top = height; top < end; top += height)
+        section(u"GF2")(u"AddLineObject", 0, top, 4000, top);
+    const std::string cut = "\\row\n\\pard\\plain\\fs2\\sl-1\\par\n\\trowd";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr(cut));
+
+    addText(u"GF2", u"Upright", {5000, 0, 5300, end}).put(u"TextRotationAngle", +vxRotate90);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr(cut)));
+}
+
 // Its colour may go on in a thin section, where the lines end.
 TEST_F(Rtf, aColouredRowInASubreportKeepsTheLinesBetweenItsColumns)
 {
