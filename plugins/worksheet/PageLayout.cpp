@@ -108,6 +108,7 @@ private:
     std::vector<pages::Box> m_lines;
     std::vector<TwipRect> m_drawnBoxes; // without the frames of texts
     std::vector<TwipRect> m_uprightLines; // without those of cross-tabs
+    std::vector<TwipRect> m_levelLines; // likewise
     std::vector<Item> m_items;
     std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<Picture> m_pictures;
@@ -134,8 +135,8 @@ void PageCells::clear()
 {
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
-    clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_drawnBoxes, m_uprightLines, m_items, m_pictures, m_leftOut,
-        m_neededHeights, m_newNumbers);
+    clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_drawnBoxes, m_uprightLines, m_levelLines, m_items, m_pictures,
+        m_leftOut, m_neededHeights, m_newNumbers);
 }
 
 // The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
@@ -180,8 +181,7 @@ void PageCells::addBoxes(const pages::Content& content, Sections sections)
             m_drawnBoxes.push_back(box.rect);
             continue;
         }
-        if (box.border.left != vxLSNoLine)
-            m_uprightLines.push_back(box.rect);
+        (box.border.left != vxLSNoLine ? m_uprightLines : m_levelLines).push_back(box.rect);
         constexpr std::ptrdiff_t mostNeighbours = 100;
         auto recent = m_lines | std::views::reverse | std::views::take(mostNeighbours);
         const auto other =
@@ -258,6 +258,14 @@ static TwipRect reachToLines(const pages::Object& object, const pages::Section& 
     rect.top = std::max(rect.top - getDistance(object.border.top), std::min(rect.top, section.rect.top));
     rect.bottom = std::min(rect.bottom + getDistance(object.border.bottom), std::max(rect.bottom, section.rect.bottom));
     return rect;
+}
+
+// Whether its distances from the edges of its section are too small for rows, but not that from the one in the next.
+static bool wouldTouchNext(const TwipRect& box, const pages::Section& section)
+{
+    const Twips above = box.top - section.rect.top;
+    const Twips below = section.rect.bottom - box.bottom;
+    return std::min(above, below) >= 0 && above > 0 && std::max(above, below) <= visibly && above + below > visibly;
 }
 
 // Whether it may sum up the figures of a column, unlike a date, or a number in a letterhead.
@@ -426,7 +434,8 @@ static TwipRect findText(const pages::Object& object)
 }
 
 // A box or an upright line may stand in the empty part of a text's frame, or end there. One cell for both would hide
-// its lines. Nor does the cell of a text begin above the box that it stands in, whose colour it would lose.
+// its lines. Nor does the cell of a text reach out of the box that it stands in, whose colour and lines it would lose,
+// or beyond the end of a line above or below it.
 void PageCells::endBesideBoxes()
 {
     auto forTextsOn = [&](const TwipRect& rect, auto change) {
@@ -436,18 +445,35 @@ void PageCells::endBesideBoxes()
                 change(item, findText(*item.object));
         }
     };
+    auto keepWithin = [](const TwipRect& outer, Item& item, const TwipRect& text) {
+        if (text.left >= outer.left && text.right <= outer.right) {
+            item.rect.left = std::max(item.rect.left, outer.left);
+            item.rect.right = std::min(item.rect.right, outer.right);
+        }
+    };
     for (const TwipRect& box : m_drawnBoxes) {
         forTextsOn(box, [&](Item& item, const TwipRect& text) {
-            if (item.object->rect.top >= box.top && item.rect.top < box.top)
-                item.lead -= box.top - std::exchange(item.rect.top, box.top);
+            const bool standsIn = text.left < box.right && text.right > box.left && text.top >= box.top - visibly
+                && text.bottom <= box.bottom + visibly;
+            if ((item.object->rect.top >= box.top || standsIn) && item.rect.top < box.top)
+                item.lead = std::max(item.lead - (box.top - std::exchange(item.rect.top, box.top)), 0);
             if (text.right <= box.left)
                 item.rect.right = std::min(item.rect.right, box.left);
             else if (text.left >= box.right)
                 item.rect.left = std::max(item.rect.left, box.right);
             else if (text.bottom <= box.top)
                 item.rect.bottom = std::min(item.rect.bottom, box.top);
-            else if (text.top >= box.top && text.bottom <= box.bottom)
+            else if (standsIn) {
                 item.rect.bottom = std::min(item.rect.bottom, box.bottom);
+                keepWithin(box, item, text);
+            }
+        });
+    }
+    for (const TwipRect& line : m_levelLines) {
+        const TwipRect around {line.left, line.top - closeToEdge, line.right, line.top + closeToEdge};
+        forTextsOn(around, [&](Item& item, const TwipRect& text) {
+            if (!item.isInGrid)
+                keepWithin(line, item, text);
         });
     }
     for (const TwipRect& line : m_uprightLines) {
@@ -615,6 +641,13 @@ void PageCells::makeRows(Sections sections)
     };
     auto isMark = [](const Item& item) { return item.isMark(); };
     auto others = m_items | std::views::filter(std::not_fn(isMark));
+    for (const pages::Box& box : m_boxes) {
+        auto wouldTouch = [&](const pages::Section* section) { return wouldTouchNext(box.rect, *section); };
+        if (box.isVisible() && std::ranges::any_of(sections, wouldTouch)) {
+            m_rows.addEdge(box.rect.top, slightly);
+            m_rows.addEdge(box.rect.bottom, slightly);
+        }
+    }
     std::ranges::for_each(m_boxes, addVisible);
     for (const Item& item : others)
         addVisible({item.rect, item.object->border});
@@ -622,6 +655,29 @@ void PageCells::makeRows(Sections sections)
         m_rows.addEdge(line.rect.top, visibly);
     for (const Item& item : others)
         m_rows.addEdge(item.rect.top, visibly);
+    // A text that fills the room between two lines keeps it, although something beside it begins a little lower.
+    auto findLine = [&](const TwipRect& text, Twips from, Twips to) -> std::optional<Twips> {
+        auto isLine = [&](const TwipRect& rect, Twips y) {
+            return from <= y && y <= to && rect.left <= text.left && text.right <= rect.right;
+        };
+        for (const TwipRect& line : m_levelLines) {
+            if (isLine(line, line.top))
+                return line.top;
+        }
+        for (const TwipRect& box : m_drawnBoxes) {
+            for (const Twips edge : {box.top, box.bottom}) {
+                if (isLine(box, edge))
+                    return edge;
+            }
+        }
+        return {};
+    };
+    for (Item& item : others) {
+        TwipRect& rect = item.rect;
+        if (m_rows.getStart(m_rows.findNearestEdge(rect.top)) > rect.top
+            && findLine(rect, rect.bottom - visibly, rect.bottom + closeToEdge))
+            rect.top = findLine(rect, rect.top - visibly, rect.top).value_or(rect.top);
+    }
     for (Item& item : others) { // A cell may reach further down than its text, but hardly less far.
         const Twips next = m_rows.getStart(m_rows.locate(item.rect.bottom - visibly).index + 1);
         // Without the row that its last line reaches into, the others would become higher for it.
@@ -924,11 +980,15 @@ void PageCells::centreTexts()
     }
     for (const Item& item : m_items) {
         const xls::Range& range = item.range;
-        const Twips lowRow = std::max(2 * usualRowHeight, getHeight(item.object->text) + 4 * item.lead);
+        const pages::Box box = getBox(*item.object);
+        const bool isFilled = box.isVisible() && !box.hasLines(); // maybe up to the edges of its row
+        const Twips lead = isFilled ? item.object->rect.top - m_rows.getStart(range.firstRow) : item.lead;
+        const Twips lowRow = std::max(2 * usualRowHeight, getHeight(item.object->text) + 4 * lead);
         const Twips height = m_rows.getStart(range.lastRow + 1) - m_rows.getStart(range.firstRow);
         xls::Style& style = block.rows[range.firstRow].cells[range.firstColumn].style;
-        const bool mayGrow = range.lastRow > range.firstRow && style.overflow == xls::Style::Overflow::wraps;
-        if (item.lead <= slightly || height > lowRow || mayGrow || isTurned(*item.object))
+        const bool mayGrow =
+            !isFilled && range.lastRow > range.firstRow && style.overflow == xls::Style::Overflow::wraps;
+        if (lead <= slightly || height > lowRow || mayGrow || isTurned(*item.object))
             continue;
         if (const Highest* highest = findLevel(item); !highest || !highest->isAboveOthers)
             style.vertical = xls::Style::Vertical::middle;

@@ -459,9 +459,9 @@ TEST_F(Worksheet, aLineKeepsItsLengthBelowAWideText)
 TEST_F(Worksheet, aLineKeepsItsLengthAboveAWideText)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
-    placeText(u"RF", u"Signed").put(u"Top", 600);
-    section(u"RF")(u"AddLineObject", 0, 590, 900, 590);
-    EXPECT_EQ(read(vxEFTExcel97, "lines(), style('Signed').border.top_line_style"), "([(0, 90)], 0)");
+    placeText(u"RF", u"Signed by").put(u"Top", 600);
+    section(u"RF")(u"AddLineObject", 0, 590, 720, 590);
+    EXPECT_EQ(read(vxEFTExcel97, "lines(), style('Signed by').border.top_line_style"), "([(0, 72)], 0)");
 }
 
 // The sheet would be wider than its page.
@@ -551,6 +551,40 @@ TEST_F(Worksheet, aTitleHasTheColourOfTheBoxThatItStandsIn)
         read(vxEFTExcel97, "book.colour_map.get(style('Title').background.pattern_colour_index)"), "(32, 64, 96)");
 }
 
+// The frames of their texts are wider or higher than they are.
+TEST_F(Worksheet, smallBoxesKeepTheirColoursAndLines)
+{
+    section(u"RF").put(u"Height", 500);
+    section(u"RF")(u"AddBoxObject", 1000, 100, 1800, 400).put(u"FillColor", 0x604020);
+    section(u"RF")(u"AddBoxObject", 3000, 100, 3200, 270);
+    auto centre = [&](const char16_t* words, std::int32_t left, std::int32_t top, std::int32_t width) {
+        const Late text = placeText(u"RF", words, left);
+        text.put(u"Top", top);
+        text.put(u"Width", width);
+        text.put(u"HorAlignment", +vxHorCenterAlign);
+    };
+    centre(u"N", 900, 130, 1000);
+    centre(u"X", 2960, 70, 280);
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "book.colour_map.get(style('N').background.pattern_colour_index), "
+                  "[getattr(style('X').border, side + '_line_style') for side in ('left', 'top', 'right', 'bottom')]"),
+        "((32, 64, 96), [1, 1, 1, 1])");
+}
+
+TEST_F(Worksheet, aLineUnderAHeadingIsWhole)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"RF").put(u"Height", 600);
+    section(u"RF")(u"AddLineObject", 5120, 260, 7000, 260);
+    for (const std::int32_t left : {5000, 6000}) {
+        const Late heading = placeText(u"RF", left == 5000 ? u"Company" : u"Group", left);
+        heading.put(u"Top", 300);
+        heading.put(u"Width", 1000);
+        heading.put(u"HorAlignment", +vxRightAlign);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "style('Company').border.top_line_style, lines()"), "(1, [(512, 700)])");
+}
+
 TEST_F(Worksheet, aTotalStandsInTheMiddleOfNoHigherRowThanItsOwn)
 {
     section(u"RF").put(u"Height", 520);
@@ -558,6 +592,19 @@ TEST_F(Worksheet, aTotalStandsInTheMiddleOfNoHigherRowThanItsOwn)
     total.put(u"Top", 80);
     total.put(u"Height", 225);
     EXPECT_EQ(read(vxEFTExcel97, "height('Total'), style('Total').alignment.vert_align"), "(385, 1)");
+}
+
+// Its colour fills the row, as the gaps around it have no room for further ones.
+TEST_F(Worksheet, aColouredTextIsLevelWithItsRow)
+{
+    section(u"RF").put(u"Height", 350);
+    placeText(u"RF", u"Total", 4000).put(u"Top", 60);
+    const Late state = placeText(u"RF", u"late");
+    state.put(u"Top", 40);
+    state.put(u"Height", 270);
+    state.put(u"BackColor", 0x5060E0);
+    EXPECT_EQ(read(vxEFTExcel97, "height('late'), [style(text).alignment.vert_align for text in ('late', 'Total')]"),
+        "(350, [1, 1])");
 }
 
 TEST_F(Worksheet, headingsOfOneAndOfTwoLinesBeginLevel)
@@ -688,6 +735,18 @@ TEST_F(Worksheet, rowsOfATableAreEquallyHighBesideATextOfSeveralLines)
     EXPECT_EQ(read(vxEFTExcel97, "max(height(r) for r in ('r1', 'r2', 'r3')) < 440"), "True");
 }
 
+TEST_F(Worksheet, rowsBetweenLinesAreEquallyHighBesideALowerHeading)
+{
+    section(u"RF").put(u"Height", 1100);
+    section(u"RF")(u"AddBoxObject", 0, 0, 5000, 960);
+    for (std::int32_t row = 0; row < 3; ++row) {
+        section(u"RF")(u"AddLineObject", 1500, row * 320, 5000, row * 320);
+        placeText(u"RF", (u"r" + KTString::fromInteger(row)).c_str(), 1600).put(u"Top", row * 320 + 45);
+    }
+    placeText(u"RF", u"Heading", 60).put(u"Top", 380);
+    EXPECT_EQ(read(vxEFTExcel97, "height('r1'), height('r2')"), "(320, 320)");
+}
+
 TEST_F(Worksheet, aBoxInTheEmptyPartOfATextIsWhole)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
@@ -813,10 +872,22 @@ TEST_F(Worksheet, barsAreAsHighAsOnThePageAndMoveNoText)
     bar.put(u"Top", 110);
     bar.put(u"Height", 80);
     bar.put(u"BackColor", 0x5060E0);
-    EXPECT_EQ(read(vxEFTExcel97,
-                  "[sheet.rowinfo_map[r].height for r in range(sheet.nrows) for c in range(sheet.ncols) if "
-                  "book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern], find('note')[0]"),
-        "([80, 80, 80], 0)");
+    const std::string heights =
+        "[sheet.rowinfo_map[r].height for r in range(sheet.nrows) for c in range(sheet.ncols) if "
+        "book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern], find('note')[0]";
+    EXPECT_EQ(read(vxEFTExcel97, heights), "([80, 80, 80], 0)");
+    bar.put(u"Top", 50); // so that only the gaps between two bars have room for a row
+    bar.put(u"Height", 260);
+    EXPECT_EQ(read(vxEFTExcel97, heights), "([260, 260, 260], 0)");
+}
+
+TEST_F(Worksheet, aBoxAroundEachRecordDoesNotTouchTheNextOne)
+{
+    section(u"D").put(u"Height", 400);
+    section(u"D")(u"AddBoxObject", 0, 50, 9000, 350);
+    for (const Late& field : {name, price, day})
+        field.put(u"Top", 90);
+    EXPECT_EQ(read(vxEFTExcel97, "height(7), len(lines())"), "(300, 6)");
 }
 
 TEST_F(Worksheet, aNoteOfSeveralPagesIsWhole)
