@@ -407,6 +407,10 @@ void DSChartInterface::applyStyleFonts(const RDChartOptions& options)
                 applyFont(object, options.font(row.font));
         }
     }
+    // No option sets the look of a doughnut's total, but its letters are those around it.
+    if (ChartGraph& graph = getGraph(); graph.getType().isPieOrFunnel())
+        graph.setValue(ChartAttribute::fontFace, ChartObject::ringTotal,
+            graph.get(ChartAttribute::fontFace, ChartObject::sliceLabel));
 }
 
 void DSChartInterface::readStyleFonts(RDChartOptions& options) const

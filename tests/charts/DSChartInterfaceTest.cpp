@@ -399,6 +399,14 @@ TEST(ChartStyle, keepsItsOddities)
     }
 }
 
+TEST(ChartStyle, theTotalOfADoughnutHasTheLettersOfItsLabels)
+{
+    TestChart chart(RDChartSubtype::doughnut, {{30, 20, 10}});
+    chart.options.font(RDChartFont::groupLabel).face = u"Liberation Serif";
+    chart.update();
+    EXPECT_EQ(chart.graph.get(ChartAttribute::fontFace, ChartObject::ringTotal).text, u"Liberation Serif");
+}
+
 TEST(ChartStyle, secondAxisTakesTheLaterSeries)
 {
     TestChart chart(Type::sideBySideBar, {{1, 2}, {1000, 2000}});
