@@ -296,7 +296,7 @@ Status ExportServices::formatValue(const ExportSource& source, const void* value
         if (format->string.textInterpretation != vxStandardText) {
             RDTextContent content;
             if (interpretMarkup(content, textOfValue(value), format->string.textInterpretation,
-                    *source.object->getReport(), findFontColour(source)->getFont()))
+                    *source.object->getReport(), findFontColour(source)->get()))
                 m_formatted.mainText = content.getText(true);
         }
     }
@@ -380,7 +380,7 @@ Status ExportServices::getFieldObjectText(
     const VXTextFormat markup = TRY(evaluateFieldFormat(source, value))->string.textInterpretation;
 
     auto content = std::make_unique<RDTextContent>();
-    if (!interpretMarkup(*content, text, markup, *source.object->getReport(), font.font)) {
+    if (!interpretMarkup(*content, text, markup, *source.object->getReport(), font)) {
         content = std::make_unique<RDTextContent>();
         content->insertParagraph(std::make_unique<RDParagraph>());
         TRY(content->appendText(text, RDFontColour(font.font, font.colour)));

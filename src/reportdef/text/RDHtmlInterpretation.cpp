@@ -359,7 +359,7 @@ public:
     {
     }
 
-    KTCode walk(TidyNode body, const KTFontDesc& baseFont);
+    KTCode walk(TidyNode body, const KTFontDesc& baseFont, std::uint32_t colour);
 
 private:
     struct OpenElement {
@@ -599,9 +599,9 @@ KTCode HtmlWalk::addText(TidyNode node, const HtmlStyle& style)
     return m_content.appendText(m_document.getText(node), RDFontColour(m_fonts.findFont(style.font), style.colour));
 }
 
-KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
+KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont, std::uint32_t colour)
 {
-    open(body, {baseFont.size, baseFont});
+    open(body, {baseFont.size, baseFont, colour});
     while (!m_open.empty()) {
         plat::JobLimit::throwIfOverdue();
         OpenElement& parent = m_open.back();
@@ -620,11 +620,12 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
     return success;
 }
 
-KTCode interpretHtmlText(FontManager& fonts, RDTextContent& content, std::u16string_view html, LogicalFont* baseFont)
+KTCode interpretHtmlText(
+    FontManager& fonts, RDTextContent& content, std::u16string_view html, LogicalFont* baseFont, std::uint32_t colour)
 {
     HtmlDocument document;
     const TidyNode body = document.parse(html);
     if (!body)
         return KTRStoreError(codes::memoryFull);
-    return HtmlWalk(fonts, content, document).walk(body, fonts.findFont(KTFontDesc(), baseFont)->getFontDesc());
+    return HtmlWalk(fonts, content, document).walk(body, fonts.findFont(KTFontDesc(), baseFont)->getFontDesc(), colour);
 }

@@ -12,8 +12,9 @@ struct RDParagraphFormat;
 // the text as it is.
 
 // Appends paragraphs to the content. Only a few elements, attributes and style properties have an effect, and all other
-// elements contribute just their text. Sizes are relative to the base font.
-KTCode interpretHtmlText(FontManager&, RDTextContent&, std::u16string_view html, LogicalFont* baseFont);
+// elements contribute just their text. Sizes are relative to the base font, and the colour is that of the rest.
+KTCode interpretHtmlText(
+    FontManager&, RDTextContent&, std::u16string_view html, LogicalFont* baseFont, std::uint32_t colour = 0);
 
 // Replaces the paragraphs of the content.
 KTCode interpretRtfText(FontManager&, RDTextContent&, std::u16string_view rtf);

@@ -171,6 +171,20 @@ TEST_F(WholeContent, allFormatsHaveTheSameCharacters)
     }
 }
 
+TEST_F(WholeContent, marksKeepTheColourOfTheirField)
+{
+    lines.run("update lines set name = 'A <b>bold</b> word'");
+    const Late field = addField(u"{lines.name}");
+    field.put(u"TextFormat", +vxHTMLText);
+    const Late text = details()(u"AddTextObject", u"Dear ", 0, 600);
+    text(u"FieldElements")(u"Add", 6, u"{lines.name}");
+    text(u"FieldElements")[1].put(u"TextFormat", +vxHTMLText);
+    EXPECT_TRUE(hasInk(draw()));
+    for (const Late& object : {field, text})
+        object.put(u"TextColor", 0xFFFFFF);
+    EXPECT_FALSE(hasInk(draw()));
+}
+
 TEST_F(WholeContent, underlinesEndWithTheLastWordOfALine)
 {
     const Late object = details()(u"AddTextObject", u"Voucher", 0, 0);

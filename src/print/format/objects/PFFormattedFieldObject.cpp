@@ -38,12 +38,13 @@ KTResult<const void*> getShownValue(DSDataContext& context, const DSBoundField& 
 }
 
 bool interpretMarkup(RDTextContent& content, std::u16string_view text, VXTextFormat format, RDReportDefinition& report,
-    LogicalFont* font)
+    const RDFontColourInstance& base)
 {
     if (format != vxRTFText && format != vxHTMLText)
         return false;
-    const KTCode code = format == vxRTFText ? interpretRtfText(report.getFontManager(), content, text)
-                                            : interpretHtmlText(report.getFontManager(), content, text, font);
+    const KTCode code = format == vxRTFText
+        ? interpretRtfText(report.getFontManager(), content, text)
+        : interpretHtmlText(report.getFontManager(), content, text, base.font, base.colour);
     if (code.failed())
         KTRIgnoreError();
     return code.succeeded();
@@ -294,8 +295,7 @@ void layOutFieldText(RDScriptTextLayout& layout, std::u16string_view text, Twips
     const RDStringFieldFormatInstance& format = look.fieldFormat->string;
     if (format.textInterpretation != vxStandardText) {
         RDTextContent content;
-        if (interpretMarkup(
-                content, text, format.textInterpretation, *info.reportObject.getReport(), look.fontColour->font))
+        if (interpretMarkup(content, text, format.textInterpretation, *info.reportObject.getReport(), *look.fontColour))
             return layout.format(content, width);
     }
     RDParagraphFormat paragraph;

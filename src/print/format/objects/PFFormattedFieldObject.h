@@ -76,4 +76,4 @@ const void* copyValue(RDValueType, const void* value, std::pmr::memory_resource&
 
 // Interprets HTML or RTF into the content, which must be empty. Returns false for plain text and for broken markup.
 bool interpretMarkup(
-    RDTextContent&, std::u16string_view text, VXTextFormat, RDReportDefinition&, LogicalFont* baseFont);
+    RDTextContent&, std::u16string_view text, VXTextFormat, RDReportDefinition&, const RDFontColourInstance& base);

@@ -166,8 +166,7 @@ private:
         if (isTagged)
             getLastParagraph().appendElement(std::make_unique<RDTagElement>(RDTagElement::Kind::opens, designed));
         const std::int32_t start = m_place.values ? countCharacters() : 0;
-        if (RDTextContent markup;
-            interpretMarkup(markup, text, format->string.textInterpretation, report, look.getFont()))
+        if (RDTextContent markup; interpretMarkup(markup, text, format->string.textInterpretation, report, look.get()))
             TRY(m_content->appendRange(markup, 0, INT32_MAX));
         else
             TRY(m_content->appendText(text, look,
