@@ -45,6 +45,18 @@ std::u16string getPlainFormatCode(pages::ValueType type)
                                           : u"yyyy\\-mm\\-dd\\ hh:mm:ss";
 }
 
+// What a cell without formats shows in place of the page's text, if that may be wider. All digits have one width.
+std::u16string_view getPlainText(const xls::Cell& cell, pages::ValueType type)
+{
+    if (std::holds_alternative<bool>(cell.value))
+        return u"FALSE";
+    if (cell.style.numberFormat == 0)
+        return {};
+    return type == pages::ValueType::date ? u"0000-00-00"
+        : type == pages::ValueType::time  ? u"00:00:00"
+                                          : u"0000-00-00 00:00:00";
+}
+
 xls::Style::Alignment toAlignment(VXAlignment alignment)
 {
     using enum xls::Style::Alignment;
@@ -313,6 +325,10 @@ Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& obje
 {
     if ((isTurned(object) && options.keepsFormats) || object.text.isEmpty())
         return 0;
+    if (object.field && !options.keepsFormats) {
+        if (const std::u16string_view plain = getPlainText(cell, object.field->type); !plain.empty())
+            return getCellWidth(cell, measure(cell, plain));
+    }
     TwipSize room {object.contentRect.width(), object.contentRect.height()};
     if (isTurned(object))
         std::swap(room.width, room.height);

@@ -225,12 +225,17 @@ struct Shown {
     std::vector<Text> texts;
     std::vector<TwipRect> pictures;
     std::vector<pages::Extent> coloured;
+    std::vector<pages::Extent> framed;
     std::vector<pages::Extent> colouredSections;
 };
 
 void collectShown(
     const pages::Content& content, const pages::Object* subreport, const GridDesigns& designs, Shown& shown)
 {
+    for (const pages::Drawing& drawing : content.drawings) {
+        if (drawing.kind == pages::Drawing::Kind::box)
+            shown.framed.push_back({drawing.rect.left, drawing.rect.right});
+    }
     for (const pages::Section& section : content.sections) {
         if (section.background != pages::noColour && !section.objects.empty())
             shown.colouredSections.push_back({section.rect.left, section.rect.right});
@@ -243,6 +248,8 @@ void collectShown(
                 shown.texts.push_back({&object, {object.rect.left, object.rect.right}, getTextExtent(object)});
             if (object.border.background != pages::noColour)
                 shown.coloured.push_back({object.rect.left, object.rect.right});
+            if (object.border.left != vxLSNoLine || object.border.right != vxLSNoLine)
+                shown.framed.push_back({object.rect.left, object.rect.right});
             if (!object.grid)
                 continue;
             const QPFGridRecord& design = designs.find(subreport, object);
@@ -481,6 +488,8 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
         collectShown(*first, nullptr, m_grids, shown);
         places.frames.insert(places.frames.end(), shown.gridColumns.begin(), shown.gridColumns.end());
         addUnknown(shown.coloured, places.frames);
+        if (m_report.mode == QPFReportMode::label || m_report.mode == QPFReportMode::multiColumn)
+            addUnknown(shown.framed, places.frames); // the design has only those of the first label or column
     } else {
         places.frames.clear();
         places.lines.clear();

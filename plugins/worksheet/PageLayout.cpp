@@ -80,6 +80,7 @@ private:
     void noteUse(const xls::Range&);
     void drawBox(const pages::Box&);
     void drawLine(const pages::Box&);
+    void takeCellsUnderPictures();
     void moveToFreeRow(Item&);
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
@@ -112,6 +113,7 @@ private:
     std::vector<Item> m_items;
     std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<Picture> m_pictures;
+    std::vector<TwipRect> m_innerSections; // of subreports
     std::vector<TwipRect> m_leftOut; // the repeated headings in subreports
     std::set<std::size_t> m_framedColumns; // whose last texts belong to a framed heading, maybe of the page before
     std::vector<std::vector<bool>> m_isTaken;
@@ -136,7 +138,7 @@ void PageCells::clear()
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
     clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_drawnBoxes, m_uprightLines, m_levelLines, m_items, m_pictures,
-        m_leftOut, m_neededHeights, m_newNumbers);
+        m_innerSections, m_leftOut, m_neededHeights, m_newNumbers);
 }
 
 // The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
@@ -212,8 +214,10 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     // Every object gets a cell before any grows over further ones. What lies below others gets the cells that are left.
     for (const bool liesBelow : {false, true}) {
         auto items = m_items | std::views::filter([=](const Item& item) { return item.liesBelow() == liesBelow; });
-        if (liesBelow)
+        if (liesBelow && !items.empty()) {
+            takeCellsUnderPictures();
             std::ranges::for_each(items, [&](Item& item) { moveToFreeRow(item); });
+        }
         for (const bool isTotalsTurn : {true, false}) {
             for (Item& item : items) {
                 if (isTotal(item) == isTotalsTurn)
@@ -366,8 +370,14 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
                 wanted.push_back(&inner);
         }
         addBoxes(*object->subreport, wanted);
-        for (const pages::Section* inner : wanted)
+        const bool hasColours = std::ranges::any_of(wanted, [](const pages::Section* inner) {
+            return std::ranges::any_of(inner->objects, [](auto& each) { return getBox(each).isVisible(); });
+        });
+        for (const pages::Section* inner : wanted) {
+            if (hasColours) // whose edges alone would make uneven rows
+                m_innerSections.push_back(inner->rect);
             collect(*inner, object);
+        }
     }
 }
 
@@ -631,6 +641,10 @@ void PageCells::makeRows(Sections sections)
         m_rows.addEdge(section->rect.top, closely);
         m_rows.addEdge(section->rect.bottom, closely);
     }
+    for (const TwipRect& rect : m_innerSections) {
+        m_rows.addEdge(rect.top, visibly);
+        m_rows.addEdge(rect.bottom, visibly);
+    }
     for (const TwipRect& rect : m_leftOut) {
         m_rows.addEdge(rect.top, roughly);
         m_rows.addEdge(rect.bottom, closely);
@@ -806,32 +820,54 @@ bool PageCells::isTotal(const Item& item) const
     return std::abs(left - m_wholeColumns.getStart(m_wholeColumns.findNearestEdge(left))) <= closeToEdge;
 }
 
-// A mark gets a row that has room, if it can't have its own ones.
+// They would hide what lies below them.
+void PageCells::takeCellsUnderPictures()
+{
+    for (const Picture& picture : m_pictures) {
+        if (picture.liesBelow)
+            continue;
+        const xls::Range range = findRange(picture.object->contentRect);
+        for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
+            std::fill_n(m_isTaken[row].begin() + static_cast<std::ptrdiff_t>(range.firstColumn),
+                range.lastColumn + 1 - range.firstColumn, true);
+    }
+}
+
+// A mark gets free cells of a row that has room, if it can't have its own ones.
 void PageCells::moveToFreeRow(Item& item)
 {
     if (!item.isMark())
         return;
     const xls::Range range = findRange(item.rect);
-    auto isFree = [&](std::size_t row) {
-        const std::vector<bool>& isTaken = m_isTaken[row];
-        const auto columns = std::views::iota(range.firstColumn, std::min(range.lastColumn + 1, isTaken.size()));
-        return std::ranges::none_of(columns, [&](std::size_t column) { return isTaken[column]; });
+    auto isFree = [&](std::size_t row, std::size_t column) {
+        return column >= m_isTaken[row].size() || !m_isTaken[row][column];
     };
-    if (std::ranges::all_of(std::views::iota(range.firstRow, range.lastRow + 1), isFree))
+    auto isWhollyFree = [&](std::size_t row) {
+        const auto columns = std::views::iota(range.firstColumn, range.lastColumn + 1);
+        return std::ranges::all_of(columns, [&](std::size_t column) { return isFree(row, column); });
+    };
+    if (std::ranges::all_of(std::views::iota(range.firstRow, range.lastRow + 1), isWhollyFree))
         return;
-    const Twips middle = std::midpoint(item.rect.top, item.rect.bottom);
-    auto rate = [&](std::size_t row) {
-        return std::pair(std::min(m_rows.getSize(row), 2 * usualRowHeight), -std::abs(m_rows.getStart(row) - middle));
-    };
-    std::optional<std::size_t> best;
+    const pages::Extent text = getTextExtent(*item.object);
+    const double shape = 1. * getHeight(item.object->text) / std::max(text.right - text.left, 1);
+    const TwipRect wanted = item.rect;
+    std::tuple<Twips, bool, Twips> best; // the height that the mark can have, whether it is alone, and how near it is
     for (std::size_t row = 0; row < m_rows.getCount(); ++row) {
-        if (isFree(row) && (!best || rate(row) > rate(*best)))
-            best = row;
-    }
-    if (best) {
-        item.rect.top = m_rows.getStart(*best);
-        item.rect.bottom = m_rows.getStart(*best + 1);
-        item.isCrowded = true;
+        const Twips distance = std::abs(m_rows.getStart(row) - std::midpoint(wanted.top, wanted.bottom));
+        const bool isAlone = isWhollyFree(row);
+        for (std::size_t first = range.firstColumn, end = first; first <= range.lastColumn; first = end + 1) {
+            for (end = first; end <= range.lastColumn && isFree(row, end);)
+                ++end;
+            const TwipRect room {
+                m_columns.getStart(first), m_rows.getStart(row), m_columns.getStart(end), m_rows.getStart(row + 1)};
+            const Twips height =
+                std::min({room.height(), pages::limit(std::llround(room.width() * shape)), 2 * usualRowHeight});
+            if (const std::tuple rating(height, isAlone, -distance); end > first && rating > best) {
+                best = rating;
+                item.rect = room;
+                item.isCrowded = true;
+            }
+        }
     }
 }
 
@@ -912,6 +948,8 @@ void PageCells::fill(const Item& item)
         {range.firstRow, range.firstColumn, item.object, item.section, range.lastRow - range.firstRow + 1});
     if (item.liesBelow() && item.isCrowded) { // A large "DRAFT" would tear the rows apart.
         m_cells.limitFont(cell, *item.object, m_rows.getSize(range.firstRow));
+        if (item.isMark())
+            cell.style.overflow = xls::Style::Overflow::shrinks;
         return;
     }
 
@@ -951,21 +989,32 @@ void PageCells::fill(const Item& item)
     m_neededHeights.push_back({range.firstRow, growInto(item, height), height});
 }
 
+// Returns the height of all lines, also if it is left to the viewer to break the text.
+static Twips getHeightOfLines(const pages::Object& object)
+{
+    const pages::Extent text = getTextExtent(object);
+    const bool wraps = !object.text.isLaidOut && object.contentRect.height() >= 2 * getHeight(object.text)
+        && text.right - text.left >= object.contentRect.width();
+    return wraps ? object.contentRect.height() : getHeight(object.text);
+}
+
 // In cells that are low or hardly higher than it, a text that begins below the top stands about in the middle. One
 // beside it with more lines would not be level with it there, so both stay at the top if they are on the page.
 void PageCells::centreTexts()
 {
     struct Highest {
         const Item* item = nullptr;
+        Twips height = 0;
         bool isAboveOthers = false; // which begin as high
     };
     std::map<std::size_t, Highest> rows; // in which texts of several lines begin
     for (const Item& item : m_items) {
-        if (!hasSeveralLines(*item.object) || isTurned(*item.object))
+        const Twips height = getHeightOfLines(*item.object);
+        if (isTurned(*item.object) || (!hasSeveralLines(*item.object) && height == getHeight(item.object->text)))
             continue;
         Highest& highest = rows[item.range.firstRow];
-        if (!highest.item || getHeight(item.object->text) > getHeight(highest.item->object->text))
-            highest.item = &item;
+        if (!highest.item || height > highest.height)
+            highest = {&item, height};
     }
     auto findLevel = [&](const Item& item) -> Highest* {
         const auto found = rows.find(item.range.firstRow);
@@ -975,8 +1024,22 @@ void PageCells::centreTexts()
     };
     for (const Item& item : m_items) {
         if (Highest* highest = findLevel(item); highest && !item.object->text.isEmpty() && !isTurned(*item.object))
-            highest->isAboveOthers |=
-                getHeight(highest->item->object->text) - getHeight(item.object->text) > usualRowHeight / 2;
+            highest->isAboveOthers |= highest->height - getHeightOfLines(*item.object) > usualRowHeight / 2;
+    }
+    auto getRoom = [&](const Item& item) {
+        return m_rows.getStart(item.range.lastRow + 1) - m_rows.getStart(item.range.firstRow);
+    };
+    // Rows of a table that are as high begin alike, also where no text needs its further lines.
+    std::set<std::pair<std::u16string_view, Twips>> placesAtTop;
+    for (const Item& item : m_items) {
+        if (const Highest* highest = findLevel(item); highest && highest->isAboveOthers)
+            placesAtTop.emplace(item.object->name, getRoom(*highest->item));
+    }
+    std::set<std::size_t> rowsAtTop;
+    for (const Item& item : m_items) {
+        const Highest* highest = findLevel(item);
+        if ((highest && highest->isAboveOthers) || placesAtTop.contains({item.object->name, getRoom(item)}))
+            rowsAtTop.insert(item.range.firstRow);
     }
     for (const Item& item : m_items) {
         const xls::Range& range = item.range;
@@ -984,13 +1047,13 @@ void PageCells::centreTexts()
         const bool isFilled = box.isVisible() && !box.hasLines(); // maybe up to the edges of its row
         const Twips lead = isFilled ? item.object->rect.top - m_rows.getStart(range.firstRow) : item.lead;
         const Twips lowRow = std::max(2 * usualRowHeight, getHeight(item.object->text) + 4 * lead);
-        const Twips height = m_rows.getStart(range.lastRow + 1) - m_rows.getStart(range.firstRow);
         xls::Style& style = block.rows[range.firstRow].cells[range.firstColumn].style;
         const bool mayGrow =
             !isFilled && range.lastRow > range.firstRow && style.overflow == xls::Style::Overflow::wraps;
-        if (lead <= slightly || height > lowRow || mayGrow || isTurned(*item.object))
+        if (lead <= slightly || getRoom(item) > lowRow || mayGrow || isTurned(*item.object))
             continue;
-        if (const Highest* highest = findLevel(item); !highest || !highest->isAboveOthers)
+        const bool isLevel = findLevel(item) || !rows.contains(range.firstRow);
+        if (!isLevel || !rowsAtTop.contains(range.firstRow))
             style.vertical = xls::Style::Vertical::middle;
     }
 }
@@ -1082,8 +1145,8 @@ void PageCells::addPicture(const Picture& shown)
 }
 
 // These lie where a section was left out, or in the empty part of the page. What stands at the bottom of the page keeps
-// some distance from the section above it, through which a box around both goes on. The page footer follows directly,
-// unless its line would hide the last one above it.
+// some distance from the section above it, through which a box around both goes on. Others follow directly, such as the
+// page footer, unless their line would hide the last one above it.
 void PageCells::dropUnusedRows(Sections sections)
 {
     constexpr Twips distance = 2 * usualRowHeight;
@@ -1107,11 +1170,11 @@ void PageCells::dropUnusedRows(Sections sections)
         const bool isUsed = (section != sections.end() && !isLeftOut) || std::ranges::count(m_isTaken[row], true) > 0;
         if (isUsed && count > 0 && gap > 0 && section != sections.end()) {
             const bool isFooter = (*section)->kind == pages::Section::Kind::pageFooter;
-            if (isFooter
-                    ? hasLine(block.rows[count - 1], &xls::Style::bottom) && hasLine(block.rows[row], &xls::Style::top)
-                    : gap >= distance) {
+            const bool wouldHideLine =
+                hasLine(block.rows[count - 1], &xls::Style::bottom) && hasLine(block.rows[row], &xls::Style::top);
+            if (wouldHideLine || (!isFooter && gap >= distance)) {
                 keep(row - 1);
-                block.rows[count - 1].height = isFooter ? usualRowHeight : distance;
+                block.rows[count - 1].height = isFooter ? usualRowHeight : std::min(gap, distance);
             }
         }
         gap = isUsed || std::ranges::any_of(m_page->sections, covers) ? 0 : gap + block.rows[row].height;

@@ -1053,6 +1053,22 @@ TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
     EXPECT_THAT(read(vxEFTExcel80Tabular), testing::EndsWith("'Id'|'Price' / 1|1234.5 / 2|-0.125 / 3|7 / |1234.5"));
 }
 
+TEST_F(Worksheet, rowsOfASubreportAreEquallyHighBesideColouredFigures)
+{
+    details().put(u"Suppress", true);
+    const Late inner = section(u"RF")(u"AddSubreportObject", u"Items", 0, 0)(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    for (const char16_t* code : {u"RH", u"D", u"RF"})
+        inner(u"Sections")[code].put(u"Height", 0);
+    section(u"RF").put(u"Height", 2000);
+    const Late number = inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.price}", 1500, 20);
+    number.put(u"Height", 220);
+    putFormula(number, vxBackgroundColorConditionFormulaType, u"if {items.id} = 2 then 255 else vxNoColor");
+    inner(u"Sections")[u"D"].put(u"Height", 260);
+    EXPECT_EQ(read(vxEFTExcel97, "[sheet.rowinfo_map[find(price)[0]].height for price in (1234.5, -0.125, 7)]"),
+        "[260, 260, 260]");
+}
+
 // Several fields are narrower than a column of the usual width. One of them may have no value.
 TEST_F(Worksheet, valuesStayInTheirColumns)
 {
@@ -1232,6 +1248,20 @@ TEST_F(Worksheet, smallLettersFitTheirCellsWithoutFormats)
         plat::findFont({.height = -200, .face = u"Arial"})->getWidth(u"Pacific Industrial Supply"));
 }
 
+// Their texts are longer than on the page.
+TEST_F(Worksheet, datesAndBooleansFitTheirCellsWithoutFormats)
+{
+    day.put(u"YearType", +vxNoYear);
+    day.put(u"Width", 500);
+    report(u"FormulaFields")(u"Add", u"Late", u"{items.id} = 3");
+    const Late late = place(u"D", u"{@Late}", 5000);
+    late.put(u"BooleanOutputType", +vxOneOrZero);
+    late.put(u"Width", 200);
+    const auto font = plat::findFont({.height = -200, .face = u"Arial"});
+    EXPECT_GE(std::stoi(read(vxEFTExcelDataOnly, "width(36495)")), font->getWidth(u"1999-12-01") + 60);
+    EXPECT_GE(std::stoi(read(vxEFTExcelDataOnly, "width(True)")), font->getWidth(u"FALSE") + 60);
+}
+
 // A font with room for accents above its letters puts them lower than another one.
 TEST_F(Worksheet, figuresStandInOneLineWithTheNamesBesideThem)
 {
@@ -1240,6 +1270,21 @@ TEST_F(Worksheet, figuresStandInOneLineWithTheNamesBesideThem)
     for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular, vxEFTExcelDataOnly})
         EXPECT_EQ(read(type, "[style(price).alignment.vert_align for price in (1234.5, -0.125, 7)]"), "[2, 0, 1]")
             << type;
+}
+
+TEST_F(Worksheet, rowsWithRoomForAFurtherLineBeginAlike)
+{
+    items.run("update items set name = 'Pacific Industrial Supply' where id = 3");
+    section(u"D").put(u"Height", 500);
+    for (const Late& field : {name, price, day}) {
+        field.put(u"Top", 80);
+        field(u"Font").put(u"Size", 8);
+    }
+    name.put(u"CanGrow", false);
+    const std::string places = "[style(price).alignment.vert_align for price in (1234.5, -0.125, 7)]";
+    EXPECT_EQ(read(vxEFTExcel97, places), "[1, 1, 1]");
+    name.put(u"CanGrow", true);
+    EXPECT_EQ(read(vxEFTExcel97, places), "[0, 0, 0]");
 }
 
 TEST_F(Worksheet, aTextOfOneLineIsLevelWithALongerOneInItsFont)
@@ -1276,6 +1321,21 @@ TEST_F(Worksheet, aMarkBelowTheTextsDividesNoRow)
     section(u"PH").put(u"Height", 1000);
     section(u"PH").put(u"UnderlaySection", true);
     EXPECT_EQ(read(vxEFTExcel97, "[find(price) for price in (1234.5, -0.125, 7)]"), "[(0, 1), (1, 1), (2, 1)]");
+}
+
+TEST_F(Worksheet, aMarkBelowTheTextsStaysBesidePictures)
+{
+    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
+    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    const Late photo = section(u"D")(u"AddPictureObject", text(folder / "photo.png"), 5000, 0);
+    photo.put(u"Width", 1440);
+    photo.put(u"Height", 1000);
+    const Late mark = placeText(u"PH", u"DRAFT");
+    mark(u"Font").put(u"Size", 30);
+    mark.put(u"Width", 8000);
+    mark.put(u"Height", 700);
+    section(u"PH").put(u"UnderlaySection", true);
+    EXPECT_EQ(read(vxEFTExcel97, "start(find('DRAFT')[1]) * 10 + width('DRAFT') <= 5000"), "True");
 }
 
 // Two lines on one edge of the cells would be one.
@@ -1418,6 +1478,26 @@ TEST_F(Worksheet, dataOnlyKeepsPositionsAndAlignmentOnRequest)
         options.put(u"ExcelMaintainColumnAlignment", keepsAlignment);
         EXPECT_EQ(read(vxEFTExcelDataOnly), rows);
     }
+}
+
+TEST_F(Worksheet, framesOfLabelsKeepTheirGaps)
+{
+    const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
+    report = Late(proxy->getInterface<IReport>());
+    options = report(u"ExportOptions");
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DiskFileName", text(output));
+    report(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    for (const char16_t* code : {u"RH", u"PH", u"RF", u"PF"})
+        section(code).put(u"Height", 0);
+    section(u"D").put(u"Height", 600);
+    section(u"D")(u"AddBoxObject", 0, 0, 5000, 600);
+    place(u"D", u"{items.id}", 100).put(u"Height", 600);
+    RDReportDefinition& definition = proxy->getReportDocument().getDefinition();
+    definition.settings.reportKind = RDReportKind::multiColumn;
+    definition.reportInformation = {{}, {}, 5000, 0, 300, 200, RDReportInformation::Direction::acrossThenDown};
+    EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right'), [row.height for row in sheet.rowinfo_map.values()]"),
+        "([0, 530], [500, 1030], [600, 200, 600])");
 }
 
 // The three oldest types have no options in the host's interface, so only the report can give them any.
