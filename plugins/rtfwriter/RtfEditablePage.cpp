@@ -1,5 +1,6 @@
 // A section is cut into rows of objects that lie side by side (RtfRows.h), and these become paragraphs and tables
-// (RtfFlow.h). Sections through which the same boxes or vertical lines go are one table (RtfFrames.h).
+// (RtfFlow.h). Sections through which the same boxes or vertical lines go are one table (RtfFrames.h). Sections in
+// columns become cells.
 
 #include "plugins/rtfwriter/RtfFrames.h"
 
@@ -16,7 +17,8 @@ static bool isBehindPage(const pages::Section& section)
 
 // Texts stay on a picture, or the date below a stamp, only if that lies behind them, as a mark does. The colour of a
 // cell would hide it there.
-static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Page& page, const pages::Section& section)
+static std::vector<const pages::Object*> findPicturesBehindTexts(
+    const pages::Content& page, const pages::Section& section)
 {
     constexpr std::ptrdiff_t mostPictures = 100; // a damaged report may pile up many more
     std::vector<const pages::Object*> found;
@@ -141,19 +143,103 @@ std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
     return marks;
 }
 
-void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, Tables& tables)
+static bool staysIn(const TwipRect& rect, const TwipRect& area) // also if it is a line
+{
+    return rect.left >= area.left && rect.top >= area.top && rect.right <= area.right && rect.bottom <= area.bottom;
+}
+
+// Makes one section of those side by side.
+static pages::Section joinColumns(std::span<pages::Section> sections, std::vector<pages::Drawing>& drawings)
+{
+    std::map<Twips, std::pair<TwipRect, pages::Content>> columns;
+    pages::Section joined {.kind = sections[0].kind};
+    for (pages::Section& section : sections) {
+        auto& [place, column] = columns[section.rect.left];
+        place = place.unionWith(section.rect);
+        joined.rect = joined.rect.unionWith(section.rect);
+        column.sections.push_back(std::move(section));
+    }
+    for (auto& [left, column] : columns) {
+        auto& [place, content] = column;
+        const auto inside = std::ranges::stable_partition(
+            drawings, [&](const pages::Drawing& drawing) { return !staysIn(drawing.rect, place); });
+        std::ranges::move(inside, std::back_inserter(content.drawings));
+        drawings.erase(inside.begin(), inside.end());
+        joined.objects.push_back({.kind = pages::Object::Kind::subreport, .rect = place, .contentRect = place});
+        joined.objects.back().subreport = std::make_shared<const pages::Content>(std::move(content));
+    }
+    return joined;
+}
+
+std::optional<pages::Page> joinColumns(const pages::Page& page)
+{
+    auto isInColumn = [&](const pages::Section& section) {
+        return page.size.width - section.rect.width() > overlapOfNeighbours && !section.underlays;
+    };
+    if (std::ranges::none_of(page.sections, isInColumn))
+        return {};
+    // A frame around several sections keeps them together.
+    auto findEnd = [&](const pages::Section& section) {
+        constexpr std::ptrdiff_t mostDrawings = 1000; // a damaged report may draw many more
+        Twips end = section.rect.bottom;
+        for (const pages::Drawing& frame : page.drawings | std::views::take(mostDrawings)) {
+            const TwipRect& rect = frame.rect;
+            if (rect.top < section.rect.bottom && rect.bottom > section.rect.top
+                && rect.left >= section.rect.left - overlapOfNeighbours
+                && rect.right <= section.rect.right + overlapOfNeighbours)
+                end = std::max(end, rect.bottom);
+        }
+        return end;
+    };
+    pages::Page joined(page);
+    std::vector<pages::Section>& sections = joined.sections;
+    std::ranges::stable_sort(sections, {}, [](const pages::Section& section) { return section.rect.top; });
+    std::vector<pages::Section> rows;
+    for (auto first = sections.begin(), next = first; first != sections.end(); first = next) {
+        Twips end = findEnd(*first);
+        while (++next != sections.end() && isInColumn(*first) && isInColumn(*next) && next->rect.top < end)
+            end = std::max(end, findEnd(*next));
+        if (!isInColumn(*first)) {
+            rows.push_back(std::move(*first));
+            continue;
+        }
+        rows.push_back(joinColumns({first, next}, joined.drawings));
+        rows.back().rect.right = std::max(rows.back().rect.right, page.size.width);
+    }
+    sections = std::move(rows);
+    return joined;
+}
+
+static bool isColumn(const pages::Object& object) { return object.subreport && object.subreportName.isEmpty(); }
+
+static void addContent(
+    Flow& flow, const pages::Content& content, Frames frames, std::span<const pages::Drawing> behind, PageEnd end)
 {
     Items lines;
-    collectLines(page, lines);
-    Frames frames = collectFrames(page);
-    const std::vector<pages::Drawing> behind =
-        end == PageEnd::kept ? takeCrossed(page, frames.boxes) : std::vector<pages::Drawing>();
-    Flow flow(tables, Flow::Place::page, 0, {0, 0, page.size.width, page.size.height}, out);
+    collectLines(content, lines);
     std::vector<const pages::Section*> sections;
-    for (const pages::Section& section : page.sections) {
+    for (const pages::Section& section : content.sections) {
         if (!isBehindPage(section))
             sections.push_back(&section);
     }
+    auto addColumns = [&](const pages::Section& section) {
+        std::vector<Flow::Part> cells;
+        Twips reach = flow.getArea().left;
+        auto addGap = [&](Twips end) {
+            if (end - reach >= narrowestCell)
+                cells.push_back({reach, {}});
+        };
+        for (const pages::Object& column : section.objects) {
+            addGap(column.rect.left);
+            auto fill = [&](Flow& cell) {
+                addContent(cell, *column.subreport, collectFrames(*column.subreport), behind, end);
+            };
+            cells.push_back({cells.empty() ? reach : column.rect.left, {}, fill});
+            reach = column.rect.right;
+        }
+        addGap(section.rect.right);
+        flow.addFramedRow(std::move(cells), section.rect, pages::noColour, {});
+    };
     std::array<std::byte, 16'384> scratch; // enough for most sections
     for (auto next = sections.begin(); next != sections.end();) {
         const auto first = next++;
@@ -161,9 +247,9 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
         std::pmr::monotonic_buffer_resource memory(scratch.data(), scratch.size());
         Items items(&memory);
         auto addObjects = [&](const pages::Section& from) {
-            collectObjects(page, from, items);
-            if (end == PageEnd::kept) {
-                for (const pages::Object* mark : findPicturesBehindTexts(page, from))
+            collectObjects(content, from, items);
+            if (end == PageEnd::kept && flow.isPage()) {
+                for (const pages::Object* mark : findPicturesBehindTexts(content, from))
                     std::erase_if(items, [=](const Item& item) { return item.object == mark; });
             }
         };
@@ -175,6 +261,15 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
         }
         auto below = std::ranges::stable_partition(
             lines, [&](const Item& line) { return line.rect.top < area.bottom || next == sections.end(); });
+        const bool areAbove =
+            std::all_of(lines.begin(), below.begin(), [&](const Item& line) { return line.rect.top <= area.top; });
+        if (next - first == 1 && areAbove && std::ranges::any_of(section.objects, isColumn)) {
+            if (lines.begin() != below.begin())
+                flow.addRows({lines.begin(), below.begin()});
+            lines.erase(lines.begin(), below.begin());
+            addColumns(section);
+            continue;
+        }
         items.insert(items.end(), lines.begin(), below.begin());
         lines.erase(lines.begin(), below.begin());
         std::erase_if(items, [&](const Item& item) {
@@ -186,6 +281,15 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
             flow.skipTo(area.top);
         addSections(flow, {first, next}, area, std::move(items), frames, end);
     }
+}
+
+void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, Tables& tables)
+{
+    Frames frames = collectFrames(page);
+    const std::vector<pages::Drawing> behind =
+        end == PageEnd::kept ? takeCrossed(page, frames.boxes) : std::vector<pages::Drawing>();
+    Flow flow(tables, Flow::Place::page, 0, {0, 0, page.size.width, page.size.height}, out);
+    addContent(flow, page, std::move(frames), behind, end);
     flow.endPage();
 }
 

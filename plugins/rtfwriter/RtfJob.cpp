@@ -14,7 +14,7 @@ public:
     RtfJob(const QPFReportRecord&, const char16_t* extension);
 
     void start() final { checkTemporary(m_pages.openScratch()); }
-    void addPage(const pages::Page&) final;
+    void addPage(const pages::Page&) override;
     void end() final;
 
 protected:
@@ -102,6 +102,12 @@ public:
         range.usesRange = m_options.usesRange;
         range.firstPage = m_options.firstPage;
         range.lastPage = m_options.lastPage;
+    }
+
+    void addPage(const pages::Page& page) override
+    {
+        const std::optional<pages::Page> joined = rtf::joinColumns(page);
+        RtfJob::addPage(joined ? *joined : page);
     }
 
 private:

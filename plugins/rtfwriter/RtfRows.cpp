@@ -182,37 +182,109 @@ Bands cutIntoLists(Items row)
     return lists;
 }
 
+constexpr std::size_t mostJoined = 1000; // a damaged report may pile up many more
+
+// Joins a row with those below and above it as far as the whole can still be cut. Returns its new place.
+template <class Cut, class Belong>
+std::size_t joinRowsAround(std::size_t row, Bands& rows, Cut cut, Belong belong)
+{
+    Items joined(rows[row], rows.get_allocator());
+    auto add = [&](const Items& next) {
+        const std::size_t count = joined.size();
+        if (count + next.size() > mostJoined || !isPlainRow(next))
+            return false;
+        joined.insert(joined.end(), next.begin(), next.end());
+        if (cut(joined).size() > 1)
+            return true;
+        joined.resize(count);
+        return false;
+    };
+    std::size_t first = row, end = row + 1;
+    while (end < rows.size() && belong(rows[end - 1], rows[end]) && add(rows[end]))
+        ++end;
+    while (end > row + 1 && first > 0 && belong(rows[first - 1], rows[first]) && add(rows[first - 1]))
+        --first;
+    const auto lines = std::ranges::stable_partition(joined, [](const Item& item) { return item.object; });
+    if (end == row + 1 || lines.begin() == joined.begin())
+        return row;
+    rows[first] = std::move(joined);
+    rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(first) + 1, rows.begin() + static_cast<std::ptrdiff_t>(end));
+    return first;
+}
+
 // Lists that stand side by side with uneven lines get a cell each. In common rows, each would move the other's texts.
 void joinRowsOfLists(Bands& rows)
 {
-    constexpr std::size_t mostItems = 1000; // a damaged report may pile up many more
     for (std::size_t i = 0; i + 1 < rows.size(); ++i) {
-        if (rows[i].size() + rows[i + 1].size() > mostItems || !isPlainRow(rows[i])
-            || !haveUnevenLines(rows[i], rows[i + 1]))
-            continue;
-        Items joined(rows[i], rows.get_allocator());
-        auto add = [&](const Items& row) {
-            const std::size_t count = joined.size();
-            if (count + row.size() > mostItems || !isPlainRow(row))
-                return false;
-            joined.insert(joined.end(), row.begin(), row.end());
-            if (cutIntoLists(joined).size() > 1)
-                return true;
-            joined.resize(count);
-            return false;
-        };
-        std::size_t first = i, end = i + 1;
-        while (end < rows.size() && add(rows[end]))
-            ++end;
-        while (end > i + 1 && first > 0 && add(rows[first - 1]))
-            --first;
-        const auto lines = std::ranges::stable_partition(joined, [](const Item& item) { return item.object; });
-        if (end == i + 1 || lines.begin() == joined.begin())
-            continue;
-        rows[first] = std::move(joined);
-        rows.erase(
-            rows.begin() + static_cast<std::ptrdiff_t>(first) + 1, rows.begin() + static_cast<std::ptrdiff_t>(end));
-        i = first;
+        if (rows[i].size() + rows[i + 1].size() <= mostJoined && isPlainRow(rows[i])
+            && haveUnevenLines(rows[i], rows[i + 1]))
+            i = joinRowsAround(i, rows, cutIntoLists, [](const Items&, const Items&) { return true; });
+    }
+}
+
+// Whether a text stands beside the gap between two lines of a block.
+bool isBetweenLines(const Item& item, const Items& block)
+{
+    constexpr Twips slightly = 5, level = 60; // Letters of two sizes may stand on one line.
+    return std::ranges::any_of(block, [&](const Item& other) {
+        return item.rect.top < getBottom(other) - slightly && other.rect.top < getBottom(item) - slightly;
+    }) && std::ranges::none_of(block, [&](const Item& other) {
+        return std::abs(item.rect.top - other.rect.top) <= level;
+    });
+}
+
+// Cuts texts where they have gaps from top to bottom. Columns with the same lines are one block.
+Bands cutIntoBlocks(Items texts)
+{
+    Bands columns(texts.get_allocator());
+    std::ranges::stable_sort(texts, {}, [](const Item& item) { return getSeenPlace(item).left; });
+    Twips reach = 0;
+    for (Item& item : texts) {
+        const TwipRect place = getSeenPlace(item);
+        if (columns.empty() || place.left - reach >= narrowestGap)
+            columns.emplace_back();
+        reach = std::max(reach, place.right);
+        columns.back().push_back(std::move(item));
+    }
+    Bands blocks(columns.get_allocator());
+    for (Items& column : columns) {
+        if (blocks.empty()
+            || std::ranges::any_of(column, [&](const Item& item) { return isBetweenLines(item, blocks.back()); }))
+            blocks.push_back(std::move(column));
+        else
+            std::ranges::move(column, std::back_inserter(blocks.back()));
+    }
+    return blocks;
+}
+
+// Whether a row was put together from several ones.
+bool isJoined(const Items& row)
+{
+    const Twips firstEnd = std::ranges::min(row | std::views::transform(getBottom));
+    return getBounds(row).bottom > firstEnd && isPlainRow(row)
+        && std::ranges::any_of(row, [&](const Item& item) { return item.rect.top >= firstEnd - overlapOfNeighbours; })
+        && cutIntoBands(Items(row, row.get_allocator()), &TwipRect::top, &TwipRect::bottom).size() > 1;
+}
+
+// Blocks of texts may stand side by side so that each line ends a little below the beginning of the next one. Common
+// rows would add that up, and move down all that follows, so the blocks get a cell each.
+void joinRowsOfBlocks(Bands& rows)
+{
+    constexpr Twips seen = 40;
+    auto getEnd = [](const Items& row) { return std::ranges::max(row | std::views::transform(getBottom)); };
+    auto areClose = [&](const Items& above, const Items& below) {
+        const Twips end = getEnd(above);
+        return getBounds(below).top - end < end - getBounds(above).top;
+    };
+    Twips reach = 0;
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        if (i > 0 && reach - getBounds(rows[i]).top > seen && isPlainRow(rows[i - 1])) {
+            const std::size_t count = rows.size(), first = joinRowsAround(i - 1, rows, cutIntoBlocks, areClose);
+            i = rows.size() < count ? first : i;
+        }
+        const Twips top = std::max(getBounds(rows[i]).top, reach);
+        for (const Item& item : rows[i])
+            reach = std::max(reach, std::max(item.rect.top, top) + getBottom(item) - item.rect.top);
     }
 }
 
@@ -298,6 +370,7 @@ Bands cutIntoRows(Items items)
     Bands rows = cutIntoBands(std::move(items), &TwipRect::top, &TwipRect::bottom);
     joinRowsOfTables(rows);
     joinRowsOfLists(rows);
+    joinRowsOfBlocks(rows);
     return rows;
 }
 
@@ -354,6 +427,10 @@ Bands cutIntoColumns(Items row)
     if (haveUnevenLines(row, row)) {
         if (Bands lists = cutIntoLists(Items(row, row.get_allocator())); lists.size() > 1)
             return lists;
+    }
+    if (isJoined(row)) {
+        if (Bands blocks = cutIntoBlocks(Items(row, row.get_allocator())); blocks.size() > 1)
+            return blocks;
     }
     const auto firstLine = std::ranges::stable_partition(row, [](const Item& item) { return item.object; }).begin();
     Items lines(firstLine, row.end(), row.get_allocator());

@@ -1,8 +1,12 @@
 #include "SampleReport.h"
 #include "UserLocale.h"
+#include "ktlib/automation/KTProxy.h"
 #include "ktlib/drawing/FontManager.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/text/RDTextInterpretation.h"
 
 #include <regex>
@@ -661,6 +665,34 @@ TEST_F(Rtf, listsSideBySideKeepTheirSpacingWhenTheirLinesArentLevel)
     }
     // Some word processors hide what ends a cell behind a table, unless it has letters.
     EXPECT_THAT(rtf, ContainsRegex("nestrow[^\n]*\n[^\n]*brdrt[^\n]*par\n[^\n]*sl-1.fs2.cell"));
+}
+
+// Common rows would add up how far each line reaches into the next one.
+TEST_F(Rtf, blocksSideBySideKeepTheirSpacingWhenTheirLinesArentLevel)
+{
+    for (std::int32_t line = 0; line < 6; ++line) {
+        addText(u"GF2", u"egg", {0, line * 290, 1000, line * 290 + 240});
+        addText(u"GF2", u"5", {1400, line * 290, 2000, line * 290 + 240});
+        addText(u"GF2", u"ham", {3000, line * 290 + 145, 5000, line * 290 + 385});
+    }
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf,
+        ContainsRegex("(egg}.tab [^\n]*5}.par\n[^\n]*){5}egg}.tab "
+                      "[^\n]*5}.cell\n[^\n]*cell\n[^\n]*(ham}.par\n[^\n]*){5}ham}.cell"));
+}
+
+TEST_F(Rtf, columnsStandSideBySide)
+{
+    shop.run("delete from sales; insert into sales values ('Ames', 'Bath', 'one', 1), ('Ames', 'Bath', 'two', 2), "
+             "('Ames', 'Bath', 'three', 3), ('Ames', 'Bath', 'four', 4), ('Ames', 'Bath', 'five', 5)");
+    section(u"D")(u"ReportObjects")[2].put(u"Left", 1500);
+    KTDoc& document = *KTProxy::RealObjectFromInterface<RDSection>(section(u"D").object())->getDocument();
+    RDReportDefinition& definition = RDReportDocument::of(document).getDefinition();
+    definition.settings.reportKind = RDReportKind::multiColumn;
+    definition.reportInformation.detailWidth = 3000;
+    definition.reportInformation.direction = RDReportInformation::Direction::acrossThenDown;
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, ContainsRegex("one}[^\n]*1.00}.cell\n[^\n]*two}[^\n]*2.00}.cell\n[^\n]*three}[^\n]*3.00}.cell"));
 }
 
 TEST_F(Rtf, theHeadingOfTheSecondListKeepsItsColouredBar)
