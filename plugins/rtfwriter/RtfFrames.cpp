@@ -452,8 +452,12 @@ void addLists(
 bool areJoined(const Frames& frames, Sections sections, const pages::Section& next)
 {
     const pages::Section& last = *sections.back();
-    return goThrough(frames.uprights, last, next) || goThrough(frames.boxes, last, next)
-        || (sections.size() == 1 && meetInLine(frames.uprights, last, next));
+    auto standsBeside = [&](const pages::Section* section) { // such as a photo, or the heading of a group
+        return section->underlays && section->rect.bottom - next.rect.top > overlapOfNeighbours
+            && section->background == pages::noColour && next.background == pages::noColour;
+    };
+    return std::ranges::any_of(sections, standsBeside) || goThrough(frames.uprights, last, next)
+        || goThrough(frames.boxes, last, next) || (sections.size() == 1 && meetInLine(frames.uprights, last, next));
 }
 
 // The lines of a table are the borders of its cells. So the page is cut into rows wherever one of them begins or ends.
@@ -534,7 +538,7 @@ void addSections(Flow& flow, Sections sections, const TwipRect& area, Items item
     std::deque<Items> joined;
     joinItemsInBoxes(frames.boxes, area, first.background, items, joined);
     if (!items.empty())
-        return flow.addRows(std::move(items), first.rect, first.background);
+        return flow.addRows(std::move(items), area, first.background);
     for (const pages::Section* strip : sections)
         flow.addStrip(strip->rect, strip->background);
 }

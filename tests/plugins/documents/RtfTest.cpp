@@ -681,6 +681,18 @@ TEST_F(Rtf, blocksSideBySideKeepTheirSpacingWhenTheirLinesArentLevel)
                       "[^\n]*5}.cell\n[^\n]*cell\n[^\n]*(ham}.par\n[^\n]*){5}ham}.cell"));
 }
 
+TEST_F(Rtf, aHeadingStandsBesideTheRowsThatItUnderlays)
+{
+    section(u"GH2").put(u"UnderlaySection", true);
+    for (const char16_t* code : {u"GH1", u"GH2"}) {
+        while (section(code)(u"ReportObjects")(u"Count").number() > 0)
+            section(code)(u"DeleteObject", section(code)(u"ReportObjects")[1]);
+    }
+    addText(u"GH2", u"Basics", {6000, 0, 7000, 240});
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, ContainsRegex("10.00}.cell\n[^\n]*Basics}.cell"));
+}
+
 TEST_F(Rtf, columnsStandSideBySide)
 {
     shop.run("delete from sales; insert into sales values ('Ames', 'Bath', 'one', 1), ('Ames', 'Bath', 'two', 2), "
