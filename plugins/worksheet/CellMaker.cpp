@@ -10,6 +10,22 @@
 
 namespace worksheet {
 
+bool isWrapped(const pages::Line& line, const pages::Line& next, Twips width)
+{
+    std::u16string text;
+    line.appendTo(text);
+    const std::size_t length = text.size();
+    next.appendTo(text);
+    if (length == 0 || length == text.size() || text[length - 1] == u' ')
+        return length > 0 && text[length - 1] == u' ';
+    const std::vector<plat::CharacterBreak> characters = plat::findBreaks(text);
+    std::size_t end = length + 1;
+    while (end < text.size() && !characters[end].softBreak && !characters[end].whiteSpace)
+        ++end;
+    return characters[length].softBreak
+        && findMeasure(pages::getLargestFont(line))->getWidth(std::u16string_view(text).substr(0, end)) > width;
+}
+
 namespace {
 
 using Overflow = xls::Style::Overflow;
@@ -66,6 +82,25 @@ xls::Style::Alignment toAlignment(VXAlignment alignment)
                                         : left;
 }
 
+// A string that a page break cuts comes line by line, each as a paragraph. Returns the paragraphs that it has.
+pages::Text joinLines(const pages::Object& object)
+{
+    pages::Text joined;
+    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+        std::vector<pages::Line>* const lines = joined.paragraphs.empty() ? nullptr : &joined.paragraphs.back().lines;
+        if (lines && isWrapped(lines->back(), paragraph.lines.front(), object.contentRect.width()))
+            lines->insert(lines->end(), paragraph.lines.begin(), paragraph.lines.end());
+        else
+            joined.paragraphs.push_back(paragraph);
+    }
+    return joined;
+}
+
+bool comesLineByLine(const pages::Object& object)
+{
+    return object.field && !object.text.isLaidOut && (object.isContinued || object.continues);
+}
+
 } // namespace
 
 CellMaker::CellMaker(xls::Workbook& book, Options given)
@@ -96,17 +131,14 @@ std::u16string_view CellMaker::getShownText(const pages::Object& object)
     }
     const bool hasFixedSpaces =
         object.field && object.field->type < pages::ValueType::string && text.find(u'\u00A0') != text.npos;
-    const bool isCut = object.field && (object.isContinued || object.continues);
-    if (!hasFixedSpaces && !isCut)
+    if (comesLineByLine(object))
+        m_text = joinLines(object).getText().view();
+    else if (hasFixedSpaces)
+        m_text.assign(text);
+    else
         return text;
-    m_text.assign(text);
     if (hasFixedSpaces)
         std::ranges::replace(m_text, u'\u00A0', u' ');
-    // A string that a page break cuts comes line by line. A line that was wrapped ends with a space.
-    if (isCut) {
-        for (std::size_t at = 0; (at = m_text.find(u" \n", at)) != m_text.npos;)
-            m_text.erase(++at, 1);
-    }
     return m_text;
 }
 
@@ -358,7 +390,8 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     double highestLine = 0;
     double reserveForOne = 0;
     std::int32_t linesOnPage = 0; // of a plain value
-    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+    const pages::Text joined = wraps && comesLineByLine(object) ? joinLines(object) : pages::Text();
+    for (const pages::Paragraph& paragraph : joined.isEmpty() ? object.text.paragraphs : joined.paragraphs) {
         const bool isHigh = hasHighLetters(paragraph);
         const double usualHeight = isHigh ? lineOfHighLetters : wraps ? usualLine : 0;
         std::int32_t lineCount = 0;
@@ -386,7 +419,7 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
         highestLine = std::max(highestLine, lineHeight);
     }
     height += reserveForOne;
-    if (wraps && !object.text.isLaidOut) {
+    if (wraps && !object.text.isLaidOut && joined.isEmpty()) {
         constexpr double tolerance = 0.1; // since the height of a line is an estimate
         const double linesInFrame = std::floor(frame / (1. * getHeight(object.text.paragraphs[0])) + tolerance);
         if (linesOnPage > linesInFrame) // its frame cuts it
@@ -485,6 +518,26 @@ void shrinkIfHemmedIn(
         || (isPreceded && (style.alignment == right || style.alignment == centre));
     if (style.overflow == Overflow::spills && isCut)
         style.overflow = Overflow::shrinks;
+}
+
+void CellMaker::cutAsOnPage(std::span<xls::Row> rows, const xls::Range& range, const pages::Object& object) const
+{
+    using enum xls::Style::Alignment;
+    const std::span<xls::Cell> cells = rows[range.firstRow].cells;
+    xls::Cell& cell = cells[range.firstColumn];
+    const auto* text = std::get_if<std::u16string_view>(&cell.value);
+    const Twips frame = object.contentRect.width();
+    if (!text || cell.style.overflow != Overflow::shrinks || isTurned(object)
+        || measure(cell, *text) <= frame + frame / reserve)
+        return;
+    auto hasValue = [&](std::size_t column) {
+        return column < cells.size() && !std::holds_alternative<std::monostate>(cells[column].value);
+    };
+    const bool isMerged = range.lastRow > range.firstRow || range.lastColumn > range.firstColumn;
+    const bool endsAtLeft = cell.style.alignment == left || hasValue(range.firstColumn - 1);
+    const bool endsAtRight = cell.style.alignment == right || hasValue(range.lastColumn + 1);
+    if (isMerged || (endsAtLeft && endsAtRight))
+        cell.style.overflow = Overflow::spills; // which merged cells never do
 }
 
 void paint(std::span<xls::Row> rows, const xls::Range& range, const pages::Border& border)

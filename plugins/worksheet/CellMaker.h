@@ -34,6 +34,8 @@ public:
     Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth);
     // Returns how many lines a text takes in a cell without formats.
     std::int32_t countPlainLines(std::u16string_view text, Twips cellWidth);
+    // Lets a cell cut a text that the page cuts, too, where it would shrink otherwise and can't run over another cell.
+    void cutAsOnPage(std::span<xls::Row>, const xls::Range&, const pages::Object&) const;
     void limitFont(xls::Cell&, const pages::Object&, Twips rowHeight); // so that a text of one line fits
     // Programs show pictures above the cells, so the texts on one become a part of it unless it is transparent. Returns
     // nothing when the object has no usable picture.
@@ -67,6 +69,9 @@ private:
     std::deque<std::u16string> m_texts; // those that are in cells
 };
 
+// Whether the second line of a paragraph begins with what had no room at the end of the first one. That ends with a
+// space, except in scripts without spaces.
+bool isWrapped(const pages::Line&, const pages::Line& next, Twips width);
 // Makes a text shrink to fit its cells if a neighbouring cell would cut it off.
 void shrinkIfHemmedIn(xls::Style&, const std::vector<bool>& isTaken, std::size_t firstColumn, std::size_t lastColumn);
 // Gives the cells of a range a background, and lines along its edges. The rows must have these cells.

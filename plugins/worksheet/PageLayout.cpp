@@ -229,6 +229,10 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
             fill(item);
         }
     }
+    for (const Item& item : m_items) {
+        if (!item.liesBelow())
+            m_cells.cutAsOnPage(block.rows, item.range, *item.object);
+    }
     centreTexts();
     for (const Picture& picture : m_pictures) { // What stands below it stays there.
         const TwipRect& rect = picture.object->contentRect;
@@ -985,6 +989,9 @@ void PageCells::fill(const Item& item)
             height = lower;
         }
     }
+    // Where it needs several rows, the last one would move to the next page, and the end of the text be lost.
+    if (height > xls::maxRowHeight)
+        height = std::min(height, std::max(m_page->printableSize.height - item.rect.top, item.rect.height()));
     neededWidths.push_back({range.firstColumn, range.lastColumn, width});
     m_neededHeights.push_back({range.firstRow, growInto(item, height), height});
 }

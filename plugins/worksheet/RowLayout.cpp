@@ -64,6 +64,7 @@ private:
         xls::OpenText text;
         Twips width = 0; // of its cell
         Twips height = 0; // of its parts together
+        pages::Line lastLine;
     };
     std::map<FullName, CutText> m_cutTexts; // by page breaks
     Twips m_pageWidth = 0;
@@ -275,14 +276,16 @@ bool RowLayout::continueText(const pages::Object& object, const pages::Object* s
     const auto cut = m_cutTexts.find(getFullName(subreport, object));
     if (cut == m_cutTexts.end())
         return false;
-    auto& [open, width, height] = cut->second;
+    auto& [open, width, height, lastLine] = cut->second;
     std::u16string& text = *open.text;
     xls::Cell cell = m_cells.makeCell(object);
     cell.style.overflow = xls::Style::Overflow::wraps;
     if (const auto* rest = std::get_if<std::u16string_view>(&cell.value)) {
-        if (!text.ends_with(u' '))
+        const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
+        if (!isWrapped(lastLine, paragraphs.front().lines.front(), object.contentRect.width()))
             text += u'\n';
         text += *rest;
+        lastLine = paragraphs.back().lines.back();
     }
     height = pages::limit(std::int64_t {height} + getNeededHeight(cell, width, object));
     m_book.raiseRow(open, height);
@@ -345,7 +348,8 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         if (text && object->continues) {
             const xls::OpenText open = m_book.addOpenText(std::u16string(*text));
             cells[column].value = open;
-            m_cutTexts[getFullName(subreport, *object)] = {open, width, height};
+            m_cutTexts[getFullName(subreport, *object)] = {
+                open, width, height, object->text.paragraphs.back().lines.back()};
         }
         addPicture(block, *object, column, object == objects.back(), section.underlays);
     }
@@ -397,6 +401,7 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
             shrinkIfHemmedIn(cell.style, isTaken, column, column);
             if (column >= m_columnObjects.size() && cell.style.overflow == xls::Style::Overflow::shrinks)
                 widenColumns(column, column, m_cells.getNeededWidth(cell, *source.object));
+            m_cells.cutAsOnPage(block.rows, {0, 0, column, column}, *source.object);
         }
         paint(block.rows, {.lastColumn = cells.size() - 1}, {.background = section.background});
         for (const CellSource& source : sources)

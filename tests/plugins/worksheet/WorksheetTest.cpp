@@ -202,6 +202,18 @@ TEST_F(Worksheet, aTextThatAPageBreakCutsHasRoomForAllOfIt)
     }
 }
 
+// Two rows that are higher than the page would lose the second one in print.
+TEST_F(Worksheet, aLongTextWithoutSpacesIsNoHigherThanItsPage)
+{
+    items.run("update items set name = replace(hex(zeroblob(400)), '00', '海直商事の製品') where id = 1");
+    name.put(u"CanGrow", true);
+    constexpr Twips paper = 11 * 1440;
+    const std::string texts = "[cell.value for cell in cells() if '海' in str(cell.value)]";
+    EXPECT_EQ(read(vxEFTExcel97, "sum(text.count('\\n') for text in " + texts + ")"), "0");
+    EXPECT_LE(std::stoi(read(vxEFTExcel97, "max(height(text) for text in " + texts + ")")), paper);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "[text.count('\\n') for text in " + texts + "]"), "[0]");
+}
+
 // And no wider than their frames are.
 TEST_F(Worksheet, columnsFollowBoxes)
 {
@@ -659,6 +671,31 @@ TEST_F(Worksheet, theEndOfATextThatNoCellHoldsIsSeenToBeMissing)
     items.run("update items set name = replace(hex(zeroblob(5000)), '00', 'abcdefg ') where id = 1");
     name.put(u"CanGrow", true);
     EXPECT_EQ(read(vxEFTExcelDataOnly, "len(cells()[0].value), ord(cells()[0].value[-1])"), "(32767, 8230)");
+}
+
+// Dots up to the next column would all have another size.
+TEST_F(Worksheet, aTextThatThePageCutsIsCutBesideAnother)
+{
+    items.run("update items set name = id || replace(hex(zeroblob(80)), '00', '.')");
+    name.put(u"CanGrow", false);
+    name.put(u"Height", 240);
+    const std::string shrinks =
+        "[book.xf_list[cell.xf_index].alignment.shrink_to_fit for cell in cells() if '..' in str(cell.value)]";
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular})
+        EXPECT_EQ(read(type, shrinks), "[0, 0, 0]") << type;
+
+    // The second line stands beside the empty part of a high cell, and could run over it.
+    section(u"D").put(u"Suppress", true);
+    report(u"FormulaFields")(u"Add", u"Dots", u"'Hamlet' + ReplicateString ('.', 80)");
+    for (const Twips top : {0, 400}) {
+        const Late dots = place(u"RH", u"{@Dots}", 1440);
+        dots.put(u"HorAlignment", +vxRightAlign);
+        dots.put(u"Top", top);
+        dots.put(u"CanGrow", false);
+        dots.put(u"Height", 240);
+    }
+    placeText(u"RH", u"Kemp").put(u"Height", 1000);
+    EXPECT_EQ(read(vxEFTExcel97, shrinks), "[0, 1]");
 }
 
 // A name that is wider than its field's columns, beside an empty one
