@@ -47,7 +47,7 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
     }
 
     if (m_section.continuesOnNextPage) {
-        if (m_request.bottomLimit < availableHeight)
+        if (m_request.bottomLimit < availableHeight && !isEmpty())
             endAboveFrames();
         // An object that moves to the next page takes what lies above it along, such as the top of a frame around it.
         const bool isOnlyStrip =

@@ -88,6 +88,18 @@ TEST(PageBreaks, leaveNoEmptyBoxBelowATitle)
     EXPECT_EQ(run.page(2)->getBoxSpans().size(), 2u);
 }
 
+// Nothing but the edge of the box would stand on the first page if that ended above it.
+TEST(PageBreaks, aBoxAtTheTopOfAPageStaysThere)
+{
+    const DataFile data("create table t (words varchar(99)); insert into t values ('a b c d e f g h')");
+    TestPages run(data, {5000, 10 * line});
+    run.put(run.report.pageHeader(), u"'head'");
+    RDSection& details = run.report.details();
+    run.put(details, run.field(u"words"), {20, 2 * line, 1000, 10 * line});
+    run.putBox(details, {.start = {0, 60}, .end = {1100, 10 * line}, .extendsToBottomOfSection = true});
+    EXPECT_EQ(run.texts(), "head | head a b c d e f g h");
+}
+
 TEST(PageBreaks, followTheOptions)
 {
     struct {
