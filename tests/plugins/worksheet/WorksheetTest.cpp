@@ -14,6 +14,12 @@ std::string judge(const std::string& file, const std::string& expression)
     return outputOf("/usr/bin/python3 judge.py " + file + " \"" + expression + "\" 2>&1");
 }
 
+void savePicture(const std::filesystem::path& path, const plat::Bitmap& bitmap)
+{
+    const std::vector<std::byte> file = plat::encodePng(bitmap);
+    std::ofstream(path).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+}
+
 class Worksheet : public ItemsReport {
 protected:
     Worksheet() { options.put(u"ExcelUseConstantColumnWidth", false); }
@@ -828,8 +834,7 @@ TEST_F(Worksheet, aBoxToTickStandsBeforeItsHebrewText)
 // Some programs print a further column for a picture that touches it, and shrink the sheet for that.
 TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
 {
-    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
-    std::ofstream(folder / "logo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    savePicture(folder / "logo.png", {.width = 1, .height = 1, .pixels = {0xFF0000FF}});
     const Late logo = section(u"RH")(u"AddPictureObject", text(folder / "logo.png"), 3000, 0);
     logo.put(u"Height", 500);
     const std::string endsInLast = "sheet.ncols - 1 == end_of_picture()[0], 900 < end_of_picture()[1] < 1020, "
@@ -853,8 +858,7 @@ TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
 // Its cell would end with the frame, behind the photo's left edge.
 TEST_F(Worksheet, aPhotoHidesNoEndOfTheTextBesideIt)
 {
-    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
-    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    savePicture(folder / "photo.png", {.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
     options.put(u"ExcelUseConstantColumnWidth", true);
     section(u"PH")(u"AddBoxObject", 5000, 0, 8300, 300);
     const Late note = placeText(u"RF", u"A lighthouse keeper and his daughter sound the old horn once more.", 5000);
@@ -867,8 +871,7 @@ TEST_F(Worksheet, aPhotoHidesNoEndOfTheTextBesideIt)
 // The cells below it are hidden, but keep their values.
 TEST_F(Worksheet, aPhotoShowsThePriceThatIsPrintedOnIt)
 {
-    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
-    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    savePicture(folder / "photo.png", {.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
     const Late photo = section(u"D")(u"AddPictureObject", text(folder / "photo.png"), 5000, 0);
     photo.put(u"Width", 1440);
     photo.put(u"Height", 1000);
@@ -1362,8 +1365,7 @@ TEST_F(Worksheet, aMarkBelowTheTextsDividesNoRow)
 
 TEST_F(Worksheet, aMarkBelowTheTextsStaysBesidePictures)
 {
-    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
-    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    savePicture(folder / "photo.png", {.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
     const Late photo = section(u"D")(u"AddPictureObject", text(folder / "photo.png"), 5000, 0);
     photo.put(u"Width", 1440);
     photo.put(u"Height", 1000);
@@ -1649,8 +1651,7 @@ TEST_F(WorksheetOfPages, whatLiesBelowTextsNeitherHidesNorMovesThem)
     const std::string highestRow = "max(row.height for row in sheet.rowinfo_map.values())";
     const std::string before = read(vxEFTExcel80Tabular, highestRow);
     const plat::Bitmap clear {.width = 2, .height = 2, .hasOpacity = true, .pixels = {0, 0, 0, 0}};
-    const std::vector<std::byte> file = plat::encodePng(clear);
-    std::ofstream(folder / "mark.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    savePicture(folder / "mark.png", clear);
     header(u"AddPictureObject", text(folder / "mark.png"), 0, 0).put(u"Height", 7000);
     EXPECT_EQ(read(vxEFTExcel80Tabular, highestRow), before);
 }
@@ -1667,8 +1668,7 @@ TEST_F(WorksheetOfPages, aBannerGivesWayToItsTitleAndAPhotoKeepsItsLabel)
 
     // Many files have an opacity although nothing is clear.
     const plat::Bitmap blue {.width = 1, .height = 1, .hasOpacity = true, .pixels = {0xFF0000FF}};
-    const std::vector<std::byte> file = plat::encodePng(blue);
-    std::ofstream(folder / "blue.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    savePicture(folder / "blue.png", blue);
     const Late banner = section(u"PH")(u"AddPictureObject", text(folder / "blue.png"), 0, 0);
     banner.put(u"Width", 3000);
     banner.put(u"Height", 500);
@@ -1678,8 +1678,7 @@ TEST_F(WorksheetOfPages, aBannerGivesWayToItsTitleAndAPhotoKeepsItsLabel)
 
     // No colour suits both a dark text on the sky and a white one on the water.
     const plat::Bitmap shore {.width = 1, .height = 3, .pixels = {0xFFFFFFFF, 0xFFFFFFFF, 0xFF0000FF}};
-    const std::vector<std::byte> sky = plat::encodePng(shore);
-    std::ofstream(folder / "shore.png").write(reinterpret_cast<const char*>(sky.data()), std::ssize(sky));
+    savePicture(folder / "shore.png", shore);
     const Late view = section(u"PH")(u"AddPictureObject", text(folder / "shore.png"), 0, 600);
     view.put(u"Width", 3000);
     view.put(u"Height", 900);
@@ -1692,9 +1691,8 @@ TEST_F(WorksheetOfPages, aBannerGivesWayToItsTitleAndAPhotoKeepsItsLabel)
 TEST_F(Worksheet, aBannerBelowItsTitleEndsWhereItDoesOnThePage)
 {
     const plat::Bitmap blue {.width = 1, .height = 1, .pixels = {0xFF0000FF}};
-    const std::vector<std::byte> file = plat::encodePng(blue);
     const std::filesystem::path path = output + ".png";
-    std::ofstream(path).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    savePicture(path, blue);
     section(u"RH").put(u"Height", 1500);
     section(u"RH").put(u"UnderlaySection", true);
     const Late banner = section(u"RH")(u"AddPictureObject", text(path), 0, 0);
