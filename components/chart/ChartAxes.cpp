@@ -258,16 +258,28 @@ ChartAxes::Across ChartAxes::planAcross(const ChartAxis& axis, double length, do
     // The first label of an area chart would meet the lowest one beside the plot.
     const double drop = axis.groups == ChartAxis::Groups::endToEnd ? line * labelDrop : 0;
     maxHeight -= drop;
+    // Returns the widest line of the labels that are broken, or nothing if a label is shortened.
+    const auto findWidestBroken = [&](double width, std::size_t maxLines, ChartTextStyle::LongWords longWords) {
+        std::optional<double> widestBroken = 0;
+        for (int i = 0; i < count && widestBroken; ++i) {
+            const std::vector<KTString> lines = style.wrapped(getLabel(axis, i), width, maxLines, longWords);
+            if (std::ranges::any_of(lines, isShortened))
+                widestBroken.reset();
+            for (std::size_t j = 0; widestBroken && lines.size() > 1 && j < lines.size(); ++j)
+                widestBroken = std::max(*widestBroken, style.widthOf(lines[j]));
+        }
+        return widestBroken;
+    };
     const auto planLines = [&](ChartTextStyle::LongWords longWords) -> std::optional<Across> {
         for (std::size_t lines = 2; lines <= 3 && static_cast<double>(lines) * line < maxHeight; ++lines) {
-            int fitting = 0;
-            while (fitting < count
-                && std::ranges::none_of(
-                    style.wrapped(getLabel(axis, fitting), slot - textGap, lines, longWords), isShortened))
-                ++fitting;
-            if (fitting == count)
-                return Across {1, lines, false, slot - textGap, static_cast<double>(lines - 1) * line + straight.height,
-                    longWords};
+            double width = slot - textGap;
+            if (const std::optional<double> broken = findWidestBroken(width, lines, longWords)) {
+                // With the room of the others, "02 Feb" is broken as "01 March" is.
+                if (findWidestBroken(*broken, lines, longWords))
+                    width = *broken;
+                return Across {
+                    1, lines, false, width, static_cast<double>(lines - 1) * line + straight.height, longWords};
+            }
         }
         return {};
     };

@@ -401,16 +401,26 @@ plat::FontDescription DSChartInterface::readFont(ChartObject object) const
 
 void DSChartInterface::applyStyleFonts(const RDChartOptions& options)
 {
+    using enum ChartObject;
+    ChartGraph& graph = getGraph();
+    auto getFace = [&](ChartObject object) -> const ChartValue& { return graph.get(ChartAttribute::fontFace, object); };
+    // No option sets the letters of these, so they follow their neighbours unless the graph sets them apart.
+    constexpr std::pair<ChartObject, ChartObject> followers[] = {
+        {ringTotal, sliceLabel}, {dataLabel, yLabel}, {dataLabel3D, yLabels3D}};
+    std::array<bool, std::size(followers)> follows {};
+    std::ranges::transform(followers, follows.begin(),
+        [&](const auto& pair) { return getFace(pair.first).text == getFace(pair.second).text; });
+
     for (const FontRow& row : getFontRows()) {
-        for (const ChartObject object : row.getObjects(getGraph().getType())) {
+        for (const ChartObject object : row.getObjects(graph.getType())) {
             if (object != ChartObject())
                 applyFont(object, options.font(row.font));
         }
     }
-    // No option sets the look of a doughnut's total, but its letters are those around it.
-    if (ChartGraph& graph = getGraph(); graph.getType().isPieOrFunnel())
-        graph.setValue(ChartAttribute::fontFace, ChartObject::ringTotal,
-            graph.get(ChartAttribute::fontFace, ChartObject::sliceLabel));
+    for (std::size_t i = 0; i < follows.size(); ++i) {
+        if (follows[i])
+            graph.setValue(ChartAttribute::fontFace, followers[i].first, getFace(followers[i].second));
+    }
 }
 
 void DSChartInterface::readStyleFonts(RDChartOptions& options) const

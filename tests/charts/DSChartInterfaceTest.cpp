@@ -215,6 +215,21 @@ TEST(ChartDrawing, theLabelsThatAreShownOfManyDaysAreWhole)
     EXPECT_THAT(chart.textsOf(Object::groupLabel), AllOf(testing::HasSubstr("/2026 | "), Not(testing::HasSubstr("…"))));
 }
 
+TEST(ChartDrawing, theNamesOfMonthsHaveAllOneLineOrAllTwo)
+{
+    const char16_t* const months[] = {u"gen", u"feb", u"mar", u"apr", u"mag", u"giu", u"lug", u"ago"};
+    for (std::size_t count = 6; count < 14; ++count) {
+        TestChart chart(Type::sideBySideBar, {std::vector<double>(count, 1)});
+        for (std::size_t group = 0; group < count; ++group)
+            chart.grid.setColumnLabel(
+                static_cast<int>(group), KTString::fromUtf8(std::to_string(10 + group) + " ") + months[group % 8]);
+        chart.update();
+        const std::string texts = chart.textsOf(Object::groupLabel);
+        const std::size_t lines = 1 + std::ranges::count(texts, '|');
+        EXPECT_TRUE(lines == count || lines == 2 * count) << texts;
+    }
+}
+
 // Such a chart has 9 cm, of which the names would take more than they leave.
 TEST(ChartDrawing, aLegendDoesntRepeatTheNamesOfBarsInShort)
 {
@@ -399,12 +414,23 @@ TEST(ChartStyle, keepsItsOddities)
     }
 }
 
-TEST(ChartStyle, theTotalOfADoughnutHasTheLettersOfItsLabels)
+TEST(ChartStyle, lettersWithoutAnOptionAreThoseBesideThem)
 {
-    TestChart chart(RDChartSubtype::doughnut, {{30, 20, 10}});
-    chart.options.font(RDChartFont::groupLabel).face = u"Liberation Serif";
-    chart.update();
-    EXPECT_EQ(chart.graph.get(ChartAttribute::fontFace, ChartObject::ringTotal).text, u"Liberation Serif");
+    auto getFaceOf = [](const TestChart& chart, Object object) {
+        return chart.graph.get(ChartAttribute::fontFace, object).text;
+    };
+    TestChart doughnut(RDChartSubtype::doughnut, {{30, 20, 10}});
+    doughnut.options.font(RDChartFont::groupLabel).face = u"Liberation Serif";
+    doughnut.update();
+    EXPECT_EQ(getFaceOf(doughnut, Object::ringTotal), u"Liberation Serif");
+
+    TestChart bars(Type::sideBySideBar, {{1010, 1040}});
+    bars.options.font(RDChartFont::dataLabel).face = u"Liberation Serif";
+    bars.update();
+    EXPECT_EQ(getFaceOf(bars, Object::dataLabel), u"Liberation Serif");
+    bars.graph.setValue(ChartAttribute::fontFace, Object::dataLabel, {{}, u"Courier"});
+    bars.update();
+    EXPECT_EQ(getFaceOf(bars, Object::dataLabel), u"Courier");
 }
 
 TEST(ChartStyle, secondAxisTakesTheLaterSeries)

@@ -166,6 +166,29 @@ const DigitSubstitution& getDigitSubstitution()
     return substitution;
 }
 
+std::u16string withDigitsFrom(char16_t zero, std::u16string_view run)
+{
+    std::u16string result(run);
+    std::ranges::transform(run, result.begin(),
+        [=](char16_t unit) { return isAsciiDigit(unit) ? static_cast<char16_t>(zero + (unit - u'0')) : unit; });
+    return result;
+}
+
+bool keepsOrderWithDigitsFrom(char16_t zero, std::u16string_view run)
+{
+    if (u_charDirection(zero) != U_ARABIC_NUMBER)
+        return true;
+    auto isDigitAt = [&](std::size_t i) { return i < run.size() && isAsciiDigit(run[i]); };
+    for (std::size_t i = 0; i < run.size(); ++i) {
+        const UCharDirection direction = u_charDirection(run[i]);
+        const bool joinsDigits = direction == U_COMMON_NUMBER_SEPARATOR && isDigitAt(i - 1) && isDigitAt(i + 1);
+        if (!joinsDigits && direction >= U_EUROPEAN_NUMBER_SEPARATOR && direction <= U_OTHER_NEUTRAL
+            && direction != U_ARABIC_NUMBER)
+            return false;
+    }
+    return true;
+}
+
 bool isRightToLeft(std::u16string_view paragraph)
 {
     constexpr char16_t firstHebrew = 0x0590; // no character before it is written from right to left
@@ -314,14 +337,8 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
 
     std::u16string substituted;
     const bool hasDigits = analysis.zeroDigit != 0 && font.getTypeface().getCharacter(analysis.zeroDigit).glyph != 0;
-    if (hasDigits) {
-        substituted = text;
-        for (char16_t& unit : substituted) {
-            if (isAsciiDigit(unit))
-                unit = static_cast<char16_t>(analysis.zeroDigit + (unit - u'0'));
-        }
-        text = substituted;
-    }
+    if (hasDigits)
+        text = substituted = withDigitsFrom(analysis.zeroDigit, text);
 
     if (analysis.noGlyphIndices) {
         shapeCharacters(font, text, analysis, out);

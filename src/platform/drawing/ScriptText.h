@@ -39,6 +39,11 @@ struct DigitSubstitution {
 };
 const DigitSubstitution& getDigitSubstitution(); // of the user's locale, looked up once
 
+// Writes the digits 0 to 9 of a run as the ten characters from `zero`.
+std::u16string withDigitsFrom(char16_t zero, std::u16string_view run);
+// Whether these digits stand in the same order as 0 to 9 do. Arabic ones change places around signs and blanks.
+bool keepsOrderWithDigitsFrom(char16_t zero, std::u16string_view run);
+
 // Returns whether the paragraph's first letter is Hebrew, Arabic or of another script that runs from right to left.
 bool isRightToLeft(std::u16string_view paragraph);
 

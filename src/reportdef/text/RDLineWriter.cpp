@@ -164,12 +164,9 @@ KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t visibleEn
         changed.back() = Layout::softHyphen;
         text = changed;
     }
-    if (const char16_t zero = run.analysis.zeroDigit) { // Others may be wider than the line has room for.
-        changed = text;
-        std::ranges::transform(changed, changed.begin(),
-            [=](char16_t unit) { return plat::isAsciiDigit(unit) ? static_cast<char16_t>(zero + unit - u'0') : unit; });
-        text = changed;
-    }
+    const char16_t zero = run.analysis.zeroDigit; // Other digits may be wider than the line has room for.
+    if (zero != 0 && plat::keepsOrderWithDigitsFrom(zero, text))
+        text = changed = plat::withDigitsFrom(zero, text);
     // White space that goes over the edge stays, as formats with flowing text join the lines again.
     const bool isCut = m_fonts && m_fonts->wantsOnlyVisibleCharacters() && visibleEnd > run.start
         && visibleEnd < m_layout.findTextEnd(run.start, run.end);

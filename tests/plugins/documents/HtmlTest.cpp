@@ -131,14 +131,16 @@ TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
     EXPECT_THAT(html, AllOf(HasSubstr("class=\"towns\""), HasSubstr("class=\"report-drawing rule\"")));
 }
 
-// Other digits may be wider than those that the line was measured with.
+// Other digits may be wider than those that the line was measured with. But Arabic ones would turn round the groups of
+// a number that is marked as running from left to right.
 TEST_F(Html, anArabicTextHasTheDigitsOfThePage)
 {
     addText(u"RH", u"المبلغ 30", {0, 0, 4000, 300});
+    addText(u"RH", u"هاتف \u200E06 000 0082", {0, 300, 4000, 600});
     const std::string file = folder / "digits.rpt", html = folder / "digits.html";
     report(u"SaveAs", text(file), std::int32_t {vxDefaultFileFormat});
     outputOf("LC_ALL=ar_EG.UTF-8 " RENDER_PROGRAM " " + file + " " + html);
-    EXPECT_THAT(contentOf(html), HasSubstr(">٣٠<"));
+    EXPECT_THAT(contentOf(html), AllOf(HasSubstr(">٣٠<"), HasSubstr("06 000 0082<")));
 }
 
 TEST_F(Html, amountsLeaveRoomForTheBracketOfNegativeOnes)
