@@ -293,7 +293,8 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
                 if (item.object->picture) { // Paragraphs begin behind the lines, so a picture would show a gap there.
                     constexpr Twips thinLine = 20; // A wider one would make the row higher.
                     TwipRect& rect = item.rect;
-                    const Twips line = item.box.getThickness(item.box.border.left);
+                    const int hidden = item.box.border.left == vxLSDoubleLine ? 2 : 1; // the outer line of a double one
+                    const Twips line = item.box.getThickness(item.box.border.left) / hidden;
                     const Twips lineAbove = item.box.getThickness(item.box.border.top);
                     rect = {rect.left - line, rect.top - lineAbove,
                         std::clamp(right - (rect.left - left), rect.right - line, rect.right),

@@ -514,10 +514,10 @@ static bool addFramedSections(
         if (isFramed(band.top, here)) // A subreport's frame that isn't seen would cross the lines.
             std::erase_if(boxes, std::not_fn(&pages::Box::isVisible));
         std::deque<Items> joined;
-        joinItemsInBoxes(boxes, band, colour, texts, joined);
+        joinItemsInBoxes(boxes, around, band, colour, texts, joined);
         for (HighCell* cell : highHere) {
             if (!cell->isBegun)
-                joinItemsInBoxes(boxes, cell->rect, colour, cell->items, joined);
+                joinItemsInBoxes(boxes, around, cell->rect, colour, cell->items, joined);
         }
         const auto lists = std::ranges::find(uneven, section, &UnevenLists::section);
         if (lists != uneven.end())
@@ -536,7 +536,7 @@ void addSections(Flow& flow, Sections sections, const TwipRect& area, Items item
         return;
     const pages::Section& first = *sections.front();
     std::deque<Items> joined;
-    joinItemsInBoxes(frames.boxes, area, first.background, items, joined);
+    joinItemsInBoxes(frames.boxes, frames, area, first.background, items, joined);
     if (!items.empty())
         return flow.addRows(std::move(items), area, first.background);
     for (const pages::Section* strip : sections)

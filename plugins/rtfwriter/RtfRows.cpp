@@ -530,8 +530,8 @@ bool isCrossed(const TwipRect& box, const Items& items)
     });
 }
 
-void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, pages::Colour shading, Items& items,
-    std::deque<Items>& joined)
+void joinItemsInBoxes(std::span<const pages::Box> boxes, const Frames& all, const TwipRect& area, pages::Colour shading,
+    Items& items, std::deque<Items>& joined)
 {
     for (const pages::Box& box : boxes) {
         // The frame of what begins with its section lies a little above that, and a strip may be a hair wider than the
@@ -580,7 +580,10 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
         }
         items.erase(first, items.end());
         joined.push_back(std::move(content));
-        items.push_back({place, &emptyObject, box, shading, &joined.back(), area});
+        const auto shade = std::ranges::find_if(
+            all.shades, [&](const pages::Box& other) { return box.hasLines() && liesIn(place, widen(other.rect)); });
+        const pages::Colour behind = shade == all.shades.end() ? shading : shade->border.background;
+        items.push_back({place, &emptyObject, box, behind, &joined.back(), area});
     }
 }
 

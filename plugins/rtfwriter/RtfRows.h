@@ -24,8 +24,8 @@ bool fitOneCell(const Items&);
 bool isCrossed(const TwipRect& box, const Items&); // Neighbours may overlap its edges a little.
 // A box becomes one item with all that lies in it, unless something crosses its edge. So does a subreport whose colours
 // end at its edge. The smallest box comes first. What lies in boxes moves to `joined`, which must outlive the items.
-void joinItemsInBoxes(
-    std::span<const pages::Box>, const TwipRect& area, pages::Colour shading, Items&, std::deque<Items>& joined);
+void joinItemsInBoxes(std::span<const pages::Box>, const Frames& all, const TwipRect& area, pages::Colour shading,
+    Items&, std::deque<Items>& joined);
 
 // Returns the places of boxes that fill a rectangle without gaps, where some begin beside the middle of others, as in a
 // pedigree. They are cells of one table. Returns nothing for other items.

@@ -1124,6 +1124,20 @@ TEST_F(Rtf, aColouredRowInASubreportKeepsTheLinesBetweenItsColumns)
         exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(ContainsRegex(row + "RH"), ContainsRegex(row + "RF")));
 }
 
+TEST_F(Rtf, aBoxOnAColouredRowInASubreportLeavesTheRowWhole)
+{
+    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Parcels", 0, 0);
+    putFrame(frame, vxLSNoLine);
+    frame.put(u"Width", 6000);
+    const Late row = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    row.put(u"Height", 500);
+    row.put(u"BackColor", 0xF0E0D0);
+    row(u"AddTextObject", u"by train", 100, 100).put(u"Width", 1000);
+    row(u"AddBoxObject", 4000, 50, 4800, 450);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clcbpat[0-9]+.cellx4000[^\n]*clcbpat[0-9]+.cellx4800[^\n]*clcbpat[0-9]+.cellx6000"));
+}
+
 // The frame of the subreport isn't seen, and reaches beyond the table at both sides.
 TEST_F(Rtf, aColouredTableInAWiderSubreportIsWhole)
 {
