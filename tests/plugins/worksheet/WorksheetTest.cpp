@@ -1059,7 +1059,7 @@ TEST_F(Worksheet, aFramedTotalStaysBelowItsOwnFigures)
     price.put(u"Suppress", true);
     addCell(u"D", u"{items.price}", 4000, 1500);
     addCell(u"D", u"{items.id}", 5500, 1500);
-    addCell(u"RF", u"{@Sum}", 4000, 3000);
+    addCell(u"RF", u"{@Sum}", 4000, 2880);
     EXPECT_EQ(read(vxEFTExcelDataOnly, "find(3)[1] == find(6)[1], width(6) < 2000"), "(True, True)");
 }
 
