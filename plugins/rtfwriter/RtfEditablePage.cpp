@@ -76,10 +76,44 @@ static std::vector<TwipRect> findSeenParts(const TwipRect& line, const Items& it
     return parts;
 }
 
+// Adds a box without what coloured objects hide of its upper and lower line, such as a title there.
+static void addSeenBox(const pages::Box& box, const Items& items, std::vector<pages::Drawing>& drawings)
+{
+    const TwipRect& rect = box.rect;
+    const Twips thickness = box.getThickness(vxLSSingleLine);
+    pages::Border border = box.border;
+    for (const auto& [side, top] :
+        {std::pair(&pages::Border::top, rect.top), {&pages::Border::bottom, rect.bottom - thickness}}) {
+        const TwipRect line {rect.left, top, rect.right, top + thickness};
+        const std::vector<TwipRect> parts = findSeenParts(line, items);
+        if (border.*side != vxLSSingleLine || border.cornerSize.width > 0 || parts == std::vector {line})
+            continue;
+        border.*side = vxLSNoLine;
+        for (const TwipRect& part : parts)
+            drawings.push_back(
+                {.kind = pages::Drawing::Kind::box, .rect = part, .border = {.background = border.colour}});
+    }
+    drawings.push_back({.kind = pages::Drawing::Kind::box, .rect = rect, .border = border});
+}
+
+// Whether a box is a small square on a vertical line, such as that of the years. A cell would be as high as its row.
+static bool isOnUpright(const pages::Box& box, std::span<const pages::Box> uprights)
+{
+    constexpr Twips largest = 300, slightly = 30;
+    const TwipRect& rect = box.rect;
+    return std::max(rect.width(), rect.height()) <= largest && box.border.background != pages::noColour
+        && std::ranges::any_of(uprights, [&](const pages::Box& upright) {
+               const TwipRect& line = upright.rect;
+               return line.left > rect.left + slightly && line.left < rect.right - slightly && line.top < rect.bottom
+                   && line.bottom > rect.top && line.height() > rect.height() + slightly;
+           });
+}
+
 // A cell can't show a box that something crosses, and a line through a text has no place between paragraphs, so both
 // lie behind the texts, too. These boxes are taken out of the others.
-static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, std::vector<pages::Box>& boxes)
+static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, Frames& frames)
 {
+    std::vector<pages::Box>& boxes = frames.boxes;
     constexpr std::ptrdiff_t mostLines = 100, mostBoxes = 100; // a damaged report may pile up many more
     std::vector<pages::Drawing> crossed;
     Items lines;
@@ -109,8 +143,8 @@ static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, std::vec
         if (section.background != pages::noColour)
             continue;
         for (const pages::Box& box : boxes | std::views::filter(isHere) | std::views::take(mostBoxes)) {
-            if (isCrossed(box.rect, items))
-                crossed.push_back({.kind = pages::Drawing::Kind::box, .rect = box.rect, .border = box.border});
+            if (isCrossed(box.rect, items) || isOnUpright(box, frames.uprights))
+                addSeenBox(box, items, crossed);
             else
                 items.push_back({.rect = box.rect, .object = &emptyObject, .box = box});
         }
@@ -128,7 +162,7 @@ std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
     pages::Page behind {.size = page.size, .margins = page.margins, .horizontalPage = page.horizontalPage};
     if (end == PageEnd::kept) {
         Frames frames = collectFrames(page);
-        behind.drawings = takeCrossed(page, frames.boxes);
+        behind.drawings = takeCrossed(page, frames);
     }
     for (const pages::Section& section : page.sections) {
         if (isBehindPage(section)) {
@@ -287,7 +321,7 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
 {
     Frames frames = collectFrames(page);
     const std::vector<pages::Drawing> behind =
-        end == PageEnd::kept ? takeCrossed(page, frames.boxes) : std::vector<pages::Drawing>();
+        end == PageEnd::kept ? takeCrossed(page, frames) : std::vector<pages::Drawing>();
     Flow flow(tables, Flow::Place::page, 0, {0, 0, page.size.width, page.size.height}, out);
     addContent(flow, page, std::move(frames), behind, end);
     flow.endPage();

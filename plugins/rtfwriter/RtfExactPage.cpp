@@ -333,22 +333,6 @@ void ExactPage::addText(const pages::Object& object, const TwipRect& place)
     addTextBox(place, object.rotation, text, text);
 }
 
-// A word processor may measure a line a little wider than the page does, and must not break it again. It stretches
-// justified lines to the room that they get, so that is no more than their longest one needs.
-static Twips getRoomBesideJustified(const pages::Paragraph& paragraph, Twips width)
-{
-    constexpr double wider = 1.005;
-    Twips room = 0;
-    for (const pages::Line& line : paragraph.lines) {
-        if (line.segments.empty())
-            continue;
-        const pages::Segment& last = line.segments.back();
-        const Twips end = paragraph.isRightToLeft ? width - last.left : last.left + last.width;
-        room = std::max(room, static_cast<Twips>(std::lround(end * wider)) - (width - paragraph.rightIndent));
-    }
-    return room;
-}
-
 static Twips getMostAddedWidth(const pages::Paragraph& paragraph)
 {
     Twips most = 0;
@@ -367,7 +351,7 @@ std::string ExactPage::writeText(const pages::Object& object)
         // Other lines must not be broken either because their last character is cut.
         const VXAlignment alignment = paragraph.getShownAlignment();
         const Twips overhang = paragraph.isJustified(paragraph.lines.front())
-            ? getRoomBesideJustified(paragraph, width)
+            ? 0
             : getLargestFont(paragraph.lines.front()).size + getMostAddedWidth(paragraph);
         const bool isCentred = alignment == vxHorCenterAlign;
         const bool endsAtLeft = alignment == vxRightAlign || (alignment == vxJustified && paragraph.isRightToLeft);

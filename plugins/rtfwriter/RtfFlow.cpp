@@ -303,13 +303,10 @@ void Flow::addObject(const Item& item)
         constexpr Twips leastRoom = 8;
         const Twips moreRoom = std::max({forBorder - right, item.rect.width() / 200, leastRoom});
         const bool hasMoreRoom =
-            isInCell && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
+            paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
         // The line at the edge of a cell would lie over a last digit.
         const bool touchesLine = isInCell && paragraph.getShownAlignment() == vxRightAlign;
-        // Justified lines would be seen to end behind a colour or on a border. There they only get what programs
-        // measure differently, at both sides.
-        const bool endsAtEdge = isInCell && paragraph.alignment == vxJustified && right < forBorder
-            && (item.shading != pages::noColour || item.box.isVisible());
+        const bool keepsWidth = hasSpacedLines(paragraph);
         // A centred line may need all of its frame, so it gets room at both sides.
         const bool isCentredLine = item.isOneLine() && paragraph.alignment == vxHorCenterAlign && !hasOwnColour(item);
         // Lines that fill their frame would be broken again by programs that measure them a little wider.
@@ -322,10 +319,9 @@ void Flow::addObject(const Item& item)
         const bool mayBeNarrower = paragraph.getShownAlignment() == vxLeftAlign && !hasOwnColour(item);
         const Twips beside = std::min(hasMoreRoom ? moreRoom : 0, mayBeNarrower ? forWords : std::max(forWords, 0));
         const Twips spare = isCentredLine ? (isInCell ? size : std::min({size, left, right}))
-            : endsAtEdge                  ? item.rect.width() / 300
             : mayBreak                    ? std::min(forBorder, forWords)
                                           : 0;
-        const Twips inset = endsAtEdge || isCentredLine || (mayBreak && paragraph.alignment == vxHorCenterAlign)
+        const Twips inset = keepsWidth || isCentredLine || (mayBreak && paragraph.alignment == vxHorCenterAlign)
             ? right - spare
             : std::max(right - beside, touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));

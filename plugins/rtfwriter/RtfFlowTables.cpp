@@ -195,8 +195,10 @@ bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
     if (column.size() > 1 || first.isGrid())
         return !fitOneCell(column);
     const bool isEmpty = first.onBox ? first.onBox->empty() : first.object && isBlank(first.object->text);
-    constexpr Twips seenWithoutText = 20; // A picture doesn't fill a higher frame, and boxes to tick are alike.
-    const Twips tolerance = isEmpty ? seenWithoutText : overlapOfNeighbours;
+    constexpr Twips seen = 20; // A picture doesn't fill a higher frame, and boxes to tick are alike, also with an "X".
+    constexpr Twips largestToTick = 300;
+    const bool isToTick = std::max(first.rect.width(), first.rect.height()) <= largestToTick;
+    const Twips tolerance = isEmpty || isToTick ? seen : overlapOfNeighbours;
     return first.hasOwnLook() && bounds.height() - first.rect.height() > tolerance;
 }
 

@@ -42,14 +42,16 @@ RtfJob::RtfJob(const QPFReportRecord& report, const char16_t* extension)
     }
 }
 
-// The bottom margin is halved, so that a page still fits when a word processor sets it a little longer.
+// The bottom margin is halved or less, so that a page still fits when a word processor sets it a little longer.
 std::string writePaper(const pages::Page& page)
 {
+    constexpr Twips mostAtBottom = 360; // Printers need no more.
     const TwipRect& margins = page.margins;
     const Twips width = margins.left + page.printableSize.width + margins.right;
     const Twips height = margins.top + page.printableSize.height + margins.bottom;
     return word("paperw", width) + word("paperh", height) + word("margl", margins.left) + word("margr", margins.right)
-        + word("margt", margins.top) + word("margb", margins.bottom / 2) + (width > height ? "\\landscape" : "") + "\n";
+        + word("margt", margins.top) + word("margb", std::min(margins.bottom / 2, mostAtBottom))
+        + (width > height ? "\\landscape" : "") + "\n";
 }
 
 void RtfJob::addPage(const pages::Page& page)
@@ -115,22 +117,25 @@ private:
 
     // Some word processors paint a mark over the text unless it is in the header of its page. A header belongs to all
     // pages of a section, also to those that are added when a page runs over. A banner would lie behind other texts
-    // there, so it is only on the first page, unless the next one has it, too.
+    // there, so each page that has one begins a section, whose header is that of the section before if it has no other.
     void startPage(std::string& out, const pages::Page& page, bool isFirst) override
     {
         if (!breaksPages())
             return;
         std::string marks = rtf::writeMarks(page, rtf::PageEnd::kept, m_tables);
-        const bool isRepeated = marks == m_marks;
-        m_marks = std::move(marks);
-        if (m_marks == m_marksOfSection)
+        std::string marksOfAll = rtf::writeMarks(page, rtf::PageEnd::open, m_tables);
+        const bool areKnown = marks == m_marks && marksOfAll == m_marksOfAll;
+        const bool hasBanner = marks != marksOfAll;
+        if (areKnown && !hasBanner)
             return;
-        m_marksOfSection = isRepeated ? m_marks : rtf::writeMarks(page, rtf::PageEnd::open, m_tables);
+        m_marks = std::move(marks);
+        m_marksOfAll = std::move(marksOfAll);
         out += isFirst ? "" : "\\sect\\sectd";
         out += "\\headery0";
-        if (m_marks != m_marksOfSection)
-            out += "\\titlepg" + writeHeader("\\headerf", m_marks);
-        out += writeHeader("\\header", m_marksOfSection) + "\n";
+        out += hasBanner ? "\\titlepg" : "";
+        if (!areKnown)
+            out += (hasBanner ? writeHeader("\\headerf", m_marks) : "") + writeHeader("\\header", m_marksOfAll);
+        out += "\n";
     }
 
     static std::string writeHeader(const char* name, const std::string& marks)
@@ -147,7 +152,7 @@ private:
 
     const QPFEditableRtfOptions m_options;
     std::string m_marks; // behind the last page
-    std::string m_marksOfSection; // behind its pages from the second on
+    std::string m_marksOfAll; // and behind those that are added when it runs over
 };
 
 } // namespace

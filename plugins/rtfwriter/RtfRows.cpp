@@ -226,10 +226,14 @@ void joinRowsOfLists(Bands& rows)
 bool isBetweenLines(const Item& item, const Items& block)
 {
     constexpr Twips slightly = 5, level = 60; // Letters of two sizes may stand on one line.
+    auto getBaseline = [](const Item& text) {
+        return text.rect.top + (isPlainText(text) ? text.object->text.paragraphs[0].lines[0].ascent : 0);
+    };
     return std::ranges::any_of(block, [&](const Item& other) {
         return item.rect.top < getBottom(other) - slightly && other.rect.top < getBottom(item) - slightly;
     }) && std::ranges::none_of(block, [&](const Item& other) {
-        return std::abs(item.rect.top - other.rect.top) <= level;
+        return std::abs(item.rect.top - other.rect.top) <= level
+            && std::abs(getBaseline(item) - getBaseline(other)) <= level;
     });
 }
 
@@ -257,12 +261,38 @@ Bands cutIntoBlocks(Items texts)
     return blocks;
 }
 
-// Whether a row was put together from several ones.
-bool isJoined(const Items& row)
+// The frames of blocks may reach over each other although their texts don't.
+void separateFrames(Bands& blocks)
+{
+    auto getStart = [](const Item& item) { return getSeenPlace(item).left; };
+    for (std::size_t i = 1; i < blocks.size(); ++i) {
+        const Twips edge = std::ranges::min(blocks[i] | std::views::transform(getStart));
+        for (Items* block : {&blocks[i - 1], &blocks[i]}) {
+            for (Item& item : *block) {
+                TwipRect& rect = item.rect;
+                if (rect.left >= edge || rect.right <= edge)
+                    continue;
+                if (isPlainText(item) && item.object->text.paragraphs[0].alignment == vxHorCenterAlign)
+                    rect = getSeenPlace(item);
+                else
+                    (block == &blocks[i] ? rect.left : rect.right) = edge;
+            }
+        }
+    }
+}
+
+// Whether texts stand below others.
+bool hasSeveralLines(const Items& row)
 {
     const Twips firstEnd = std::ranges::min(row | std::views::transform(getBottom));
     return getBounds(row).bottom > firstEnd && isPlainRow(row)
-        && std::ranges::any_of(row, [&](const Item& item) { return item.rect.top >= firstEnd - overlapOfNeighbours; })
+        && std::ranges::any_of(row, [&](const Item& item) { return item.rect.top >= firstEnd - overlapOfNeighbours; });
+}
+
+// Whether a row was put together from several ones.
+bool isJoined(const Items& row)
+{
+    return hasSeveralLines(row)
         && cutIntoBands(Items(row, row.get_allocator()), &TwipRect::top, &TwipRect::bottom).size() > 1;
 }
 
@@ -276,9 +306,14 @@ void joinRowsOfBlocks(Bands& rows)
         const Twips end = getEnd(above);
         return getBounds(below).top - end < end - getBounds(above).top;
     };
+    auto holdsBlocks = [](const Items& row) {
+        return row.size() <= mostJoined && hasSeveralLines(row) && std::ranges::none_of(row, &Item::isLine)
+            && cutIntoBlocks(Items(row, row.get_allocator())).size() > 1;
+    };
     Twips reach = 0;
     for (std::size_t i = 0; i < rows.size(); ++i) {
-        if (i > 0 && reach - getBounds(rows[i]).top > seen && isPlainRow(rows[i - 1])) {
+        if (i > 0 && isPlainRow(rows[i - 1])
+            && (reach - getBounds(rows[i]).top > seen || holdsBlocks(rows[i - 1]) || holdsBlocks(rows[i]))) {
             const std::size_t count = rows.size(), first = joinRowsAround(i - 1, rows, cutIntoBlocks, areClose);
             i = rows.size() < count ? first : i;
         }
@@ -429,8 +464,10 @@ Bands cutIntoColumns(Items row)
             return lists;
     }
     if (isJoined(row)) {
-        if (Bands blocks = cutIntoBlocks(Items(row, row.get_allocator())); blocks.size() > 1)
+        if (Bands blocks = cutIntoBlocks(Items(row, row.get_allocator())); blocks.size() > 1) {
+            separateFrames(blocks);
             return blocks;
+        }
     }
     const auto firstLine = std::ranges::stable_partition(row, [](const Item& item) { return item.object; }).begin();
     Items lines(firstLine, row.end(), row.get_allocator());
@@ -530,6 +567,22 @@ bool isCrossed(const TwipRect& box, const Items& items)
     });
 }
 
+// Where a frame lies at the edge of the box around it, both have the same line, which only one of their cells draws.
+static void dropSharedLines(pages::Border& inner, const TwipRect& place, const pages::Box& around)
+{
+    const TwipRect& outer = around.rect;
+    auto drop = [&](VXLineStyle pages::Border::*side, Twips distance) {
+        constexpr Twips slightly = 30;
+        if (inner.*side == around.border.*side && inner.colour == around.border.colour
+            && std::abs(distance) <= slightly)
+            inner.*side = vxLSNoLine;
+    };
+    drop(&pages::Border::left, place.left - outer.left);
+    drop(&pages::Border::top, place.top - outer.top);
+    drop(&pages::Border::right, place.right - outer.right);
+    drop(&pages::Border::bottom, place.bottom - outer.bottom);
+}
+
 void joinItemsInBoxes(std::span<const pages::Box> boxes, const Frames& all, const TwipRect& area, pages::Colour shading,
     Items& items, std::deque<Items>& joined)
 {
@@ -577,6 +630,10 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const Frames& all, cons
             for (const Item& item : content)
                 place.bottom =
                     std::max({place.bottom, getBottom(item), item.shading == shading ? 0 : item.shaded.bottom});
+        }
+        for (Item& item : content) {
+            if (item.object)
+                dropSharedLines(item.box.border, item.box.rect, box);
         }
         items.erase(first, items.end());
         joined.push_back(std::move(content));

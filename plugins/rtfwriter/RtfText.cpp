@@ -195,6 +195,16 @@ static Twips measureMovedWord(const pages::Line& line, const pages::Line& next)
     return findMeasure(*next.runs.front().font)->getWidth(text.append(nextText, 0, end));
 }
 
+// Returns how much wider a line is than its frame as other programs measure it.
+static Twips getMissingRoom(const pages::Object& object, const pages::Paragraph& paragraph, const pages::Line& line)
+{
+    const pages::Extent extent = getTextExtent(object, paragraph, line);
+    const Twips indent = &line == &paragraph.lines.front() ? paragraph.firstLineIndent : 0;
+    const Twips room = isTurned(object) ? object.contentRect.height() : object.contentRect.width();
+    return extent.right - extent.left + getAddedWidth(line) + paragraph.leftIndent + indent + paragraph.rightIndent
+        - room;
+}
+
 // Other programs may measure a little more or less, so it is half way between the widest line and one with a word more.
 Twips getRoomForSameLines(const pages::Object& object, const pages::Paragraph& paragraph)
 {
@@ -202,15 +212,19 @@ Twips getRoomForSameLines(const pages::Object& object, const pages::Paragraph& p
     Twips least = std::numeric_limits<Twips>::min() / 2;
     Twips most = std::numeric_limits<Twips>::max() / 2;
     for (const pages::Line& line : paragraph.lines) {
-        const pages::Extent extent = getTextExtent(object, paragraph, line);
-        const Twips indent = &line == &paragraph.lines.front() ? paragraph.firstLineIndent : 0;
-        const Twips missing = extent.right - extent.left + getAddedWidth(line) + paragraph.leftIndent + indent
-            + paragraph.rightIndent - object.contentRect.width();
+        const Twips missing = getMissingRoom(object, paragraph, line);
         least = std::max(least, missing);
         if (&line != &paragraph.lines.back())
             most = std::min(most, missing + measureMovedWord(line, *(&line + 1)));
     }
     return std::max(std::midpoint(least, most), least + tolerance);
+}
+
+bool hasSpacedLines(const pages::Paragraph& paragraph)
+{
+    return paragraph.lines.size() > 1
+        && (paragraph.alignment == vxJustified
+            || std::ranges::any_of(paragraph.lines, [](const pages::Line& line) { return getAddedWidth(line) > 0; }));
 }
 
 Twips getLineDistance(const pages::Paragraph& paragraph)
@@ -296,10 +310,8 @@ void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_v
     if (text.empty())
         return;
     out += getLook(run);
-    if (run.characterSpacing > 0)
-        out += word("expndtw", getAddedSpace(run)) + ' ';
-    else if (m_lessSpace > 0)
-        out += word("expndtw", -m_lessSpace) + ' ';
+    if (run.characterSpacing > 0 || m_lessSpace != 0)
+        out += word("expndtw", getAddedSpace(run) - m_lessSpace) + ' ';
     if (std::ranges::any_of(text, pages::isEastAsian)) { // These letters have a font and a language of their own.
         out += "\\dbch" + word("af", numberOf(*run.font)) + word("langfe", findLanguage(run, text)) + " ";
     }
@@ -344,6 +356,31 @@ static bool isKoreanWordBroken(const pages::Line& line, const pages::Line& next)
     return !end.empty() && !start.empty() && isHangul(end.back()) && isHangul(start.front());
 }
 
+// Returns how much less space each character needs, so that other programs break the text where the page does.
+static Twips findLessSpace(
+    const pages::Object& object, const pages::Paragraph& paragraph, const pages::Line& line, Tables::LineBreaks breaks)
+{
+    const bool isWhole = breaks == Tables::LineBreaks::kept || paragraph.lines.size() == 1;
+    const bool isSpaced =
+        breaks == Tables::LineBreaks::kept ? paragraph.isJustified(paragraph.lines.front()) : hasSpacedLines(paragraph);
+    const Twips added = getAddedWidth(line);
+    if (!isSpaced && (added == 0 || !isWhole))
+        return 0;
+    const Twips missing = getMissingRoom(object, paragraph, line);
+    const double count = std::max(countCharacters(line), 1);
+    if (!isSpaced)
+        return missing > 0 ? static_cast<Twips>(std::ceil(added / count)) : 0;
+    const Twips tolerance = object.contentRect.width() / 100 + 10; // for a border, or where a font lacks some signs
+    const double least = (missing + tolerance) / count;
+    const bool mayTakeWord = !isWhole && &line != &paragraph.lines.back();
+    const double most = mayTakeWord ? (missing + measureMovedWord(line, *(&line + 1)) - tolerance) / count : INT16_MAX;
+    const double nearest = least > 0 ? std::ceil(least) : std::min(std::floor(most), 0.);
+    const double best = nearest >= least && nearest <= most ? nearest : std::round((least + most) / 2);
+    const Twips widest =
+        getLargestFont(line).size / 50; // More would be seen where a line ends early for another reason.
+    return std::max(static_cast<Twips>(best), -widest);
+}
+
 void Tables::appendRuns(
     std::string& out, const pages::Object& object, const pages::Paragraph& paragraph, LineBreaks breaks)
 {
@@ -356,16 +393,7 @@ void Tables::appendRuns(
             out += "\\line ";
         else if (isKoreanWordBroken(*(&line - 1), line))
             out += "\\u8203?"; // a place to break without width
-        // A justified line has exactly the width of the page's, so it is made narrower by what programs add. So is one
-        // that would no longer fit its frame.
-        m_lessSpace = 0;
-        const bool isWhole = breaks == LineBreaks::kept || paragraph.lines.size() == 1;
-        if (const Twips space = getAddedWidth(line); space > 0 && isWhole) {
-            const pages::Extent extent = getTextExtent(object, paragraph, line);
-            const Twips room = isTurned(object) ? object.contentRect.height() : object.contentRect.width();
-            if (paragraph.isJustified(line) || extent.right - extent.left + space > room)
-                m_lessSpace = space / std::max(countCharacters(line), 1) + 1;
-        }
+        m_lessSpace = findLessSpace(object, paragraph, line, breaks);
         for (const pages::Run& run : line.runs) {
             std::u16string_view text = run.text;
             const LineEnd end = &run == &line.runs.back() ? LineEnd::here : LineEnd::later;

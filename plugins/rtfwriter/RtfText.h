@@ -23,6 +23,9 @@ std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Pa
 Twips getAddedWidth(const pages::Line&);
 // Returns by how much a frame is best made wider, or narrower, so that other programs break its lines as on the page.
 Twips getRoomForSameLines(const pages::Object&, const pages::Paragraph&);
+// Whether the letters of each line get the space that breaks it as on the page. Then the frame may keep its width,
+// which justified lines fill.
+bool hasSpacedLines(const pages::Paragraph&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
 bool hasHighLines(const pages::Paragraph&); // which other programs measure otherwise, as with a Japanese font
 std::string writeLineHeight(Twips distance);

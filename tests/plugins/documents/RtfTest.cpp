@@ -253,7 +253,7 @@ TEST_F(Rtf, lettersOfEastAsiaHaveTheirLanguage)
 // Some word processors have wide blanks there, and would break a line that is full.
 TEST_F(Rtf, linesOfKoreanWordsAreNotBrokenAgain)
 {
-    addText(u"GF2", u"현장 실측 후 금액이 달라질 수 있습니다", {0, 0, 2000, 900}).put(u"HorAlignment", +vxJustified);
+    addText(u"GF2", u"현장 실측 후 금액이 달라질 수 있습니다", {0, 0, 1910, 900}).put(u"HorAlignment", +vxJustified);
     EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex("expndtw-[0-9]+ .dbch[^}]*u-10748"));
 }
 
@@ -349,13 +349,37 @@ TEST_F(Rtf, lowBoxesSideBySideAreOneRow)
 TEST_F(Rtf, boxesToTickAreAsHighAsOnThePage)
 {
     addText(u"GF2", u"We are coming", {400, 1300, 3000, 1580});
-    std::size_t tables[2] = {};
-    for (const Twips lower : {0, 40}) {
-        const Late box = section(u"GF2")(u"AddBoxObject", 0, 1300 + lower, 240, 1580 - lower / 2);
-        tables[lower / 40] = countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "nesttableprops");
-        section(u"GF2")(u"DeleteObject", box);
+    for (const char16_t* mark : {u"", u"X"}) {
+        std::size_t tables[2] = {};
+        for (const Twips lower : {0, 40}) {
+            const Late box = section(u"GF2")(u"AddBoxObject", 0, 1300 + lower, 240, 1580 - lower / 2);
+            const Late tick = addText(u"GF2", mark, {20, 1320 + lower, 220, 1560 - lower / 2});
+            tables[lower / 40] = countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "nesttableprops");
+            section(u"GF2")(u"DeleteObject", box);
+            section(u"GF2")(u"DeleteObject", tick);
+        }
+        EXPECT_GT(tables[1], tables[0]) << KTString(mark).toUtf8();
     }
-    EXPECT_GT(tables[1], tables[0]);
+}
+
+TEST_F(Rtf, aTitleOnTheLineOfAFrameHidesThatPartOfIt)
+{
+    section(u"GF2")(u"AddBoxObject", 0, 200, 9000, 1000);
+    addText(u"GF2", u"Customer", {300, 80, 1500, 320}).put(u"BackColor", 0xFFFFFF);
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    for (const char* part :
+        {"shpleft360.shptop[0-9]+.shpright6[0-9][0-9].", "shpleft18[0-9][0-9].shptop[0-9]+.shpright9360."})
+        EXPECT_THAT(rtf, ContainsRegex(part));
+}
+
+TEST_F(Rtf, aSquareOnAVerticalLineIsNoHigherThanOnThePage)
+{
+    section(u"GF2")(u"AddLineObject", 1000, 0, 1000, 800);
+    section(u"GF2")(u"AddBoxObject", 940, 160, 1060, 280).put(u"FillColor", 0x404040);
+    addText(u"GF2", u"1987", {200, 100, 800, 340});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex(
+            "header[^\n]*\n[^\n]*shpleft[0-9]+.shptop[0-9]+[^\n]*fillColor...sv " + std::to_string(0x404040)));
 }
 
 TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
@@ -441,6 +465,16 @@ TEST_F(Rtf, boxesThatTouchAreOneTable)
 }
 
 // A title on a colour, or in a frame, that an empty text draws
+TEST_F(Rtf, aBoxInTheCornerOfAnotherOneSharesItsLines)
+{
+    for (const std::int32_t right : {9000, 3000})
+        section(u"GF2")(u"AddBoxObject", 0, 100, right, 1100);
+    addText(u"GF2", u"Left", {200, 300, 2000, 600});
+    addText(u"GF2", u"Right", {3200, 300, 6000, 600});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("nesttableprops.trowd.ltrrow.trgaph0.trleft0.trrh[0-9]+.clbrdrr[^\n]*cellx"));
+}
+
 TEST_F(Rtf, anEmptyTextMayBeABox)
 {
     const Late frame = addText(u"GF2", u"", {0, 0, 9000, 700});
@@ -466,7 +500,7 @@ TEST_F(Rtf, justifiedLinesEndWithTheirColour)
     const Late notice = addText(u"GF2", longText, {0, 0, 3000, 700});
     notice.put(u"HorAlignment", +vxJustified);
     notice.put(u"BackColor", 0xD0F0FF);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qj.li-10.ri-10[^0-9][^\n]*Goods remain"));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qj.li0.ri0[^0-9][^\n]*Goods remain"));
 }
 
 // White letters on a white cell would be lost.
@@ -675,10 +709,22 @@ TEST_F(Rtf, blocksSideBySideKeepTheirSpacingWhenTheirLinesArentLevel)
         addText(u"GF2", u"5", {1400, line * 290, 2000, line * 290 + 240});
         addText(u"GF2", u"ham", {3000, line * 290 + 145, 5000, line * 290 + 385});
     }
+    addText(u"GF2", u"Sale", {6000, 145, 8000, 600})(u"Font").put(
+        u"Size", 18); // It is no part of the first line of ham.
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
     EXPECT_THAT(rtf,
         ContainsRegex("(egg}.tab [^\n]*5}.par\n[^\n]*){5}egg}.tab "
                       "[^\n]*5}.cell\n[^\n]*cell\n[^\n]*(ham}.par\n[^\n]*){5}ham}.cell"));
+}
+
+TEST_F(Rtf, listsSideBySideKeepTheirSpacingWhenTheirRowsDifferInHeight)
+{
+    for (std::int32_t line = 0; line < 12; ++line) {
+        addText(u"GF2", u"egg", {0, line * 260, 1000, line * 260 + 240});
+        addText(u"GF2", u"ham", {3000, line * 290, 5000, line * 290 + 240});
+    }
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("(egg}.par\n[^\n]*){11}egg}.cell\n[^\n]*cell\n[^\n]*(ham}.par\n[^\n]*){11}ham}.cell"));
 }
 
 TEST_F(Rtf, aHeadingStandsBesideTheRowsThatItUnderlays)
@@ -1385,6 +1431,16 @@ TEST_F(Rtf, wordsBreakWhereTheyDoOnThePage)
 }
 
 // Otherwise some word processors would break a line only before the whole word.
+// They fill the room that they get, so a full line has less space between its letters, and one that a short word would
+// still fit has more.
+TEST_F(Rtf, justifiedLinesBreakWhereTheyDoOnThePage)
+{
+    const Late notice = addText(u"GF2", u"WWWWWWWWWWWWWWWiir WWWWWWWWWW WWWWWiii", {0, 0, 3000, 900});
+    notice.put(u"HorAlignment", +vxJustified);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("expndtw-[1-9] W.*expndtw[1-9] W"));
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex("expndtw-[1-9] W"));
+}
+
 TEST_F(Rtf, koreanWordsBreakWhereTheyDoOnThePage)
 {
     const Late notice = addText(u"GF2", u"\uAC00\uB098 \uB2E4\uB77C\uB9C8\uBC14\uC0AC\uC544", {0, 0, 1000, 700});
@@ -1654,11 +1710,11 @@ TEST_F(Rtf, aBannerIsNotRepeatedWhenItsPageRunsOver)
     std::vector<std::string> headers;
     for (std::size_t at = rtf.find("{\\header"); at != rtf.npos; at = rtf.find("{\\header", at + 1))
         headers.push_back(rtf.substr(at, rtf.find("}}}\\par\n}", at) - at));
-    // Of the first page, of those that it runs over to, and of all from the second one on.
-    ASSERT_EQ(headers.size(), 3U);
+    // Of each page, which begins a section, and of those that it runs over to
+    ASSERT_EQ(headers.size(), 2U);
     EXPECT_THAT(headers[0], AllOf(HasSubstr("\\headerf"), HasSubstr("\\pict"), HasSubstr("DRAFT")));
     EXPECT_THAT(headers[1], AllOf(Not(HasSubstr("\\pict")), HasSubstr("DRAFT")));
-    EXPECT_THAT(headers[2], AllOf(HasSubstr("\\pict"), HasSubstr("DRAFT")));
+    EXPECT_EQ(countOf(rtf, "\\titlepg"), 3U);
 }
 
 // The frame of a title is often as wide as the page.
