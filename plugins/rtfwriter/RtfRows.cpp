@@ -420,7 +420,9 @@ bool holdsNeighbours(const Items& column)
         return std::ranges::any_of(items, [&](const Item& other) {
             const bool areLevel = std::min(getBottom(one), getBottom(other)) - std::max(one.rect.top, other.rect.top)
                 > overlapOfNeighbours;
-            return areLevel && one.rect.right <= other.rect.left && !(one.isOneLine() && other.isOneLine());
+            const bool areOnOneLine = one.isOneLine() && other.isOneLine()
+                && std::abs(one.rect.top - other.rect.top) <= overlapOfNeighbours / 2;
+            return areLevel && one.rect.right <= other.rect.left && !areOnOneLine;
         });
     });
 }

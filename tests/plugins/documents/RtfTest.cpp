@@ -753,6 +753,17 @@ TEST_F(Rtf, columnsStandSideBySide)
     EXPECT_THAT(rtf, ContainsRegex("one}[^\n]*1.00}.cell\n[^\n]*two}[^\n]*2.00}.cell\n[^\n]*three}[^\n]*3.00}.cell"));
 }
 
+// The frames of a letterhead reach over each other, and the lines at its left stand elsewhere than those at its right.
+TEST_F(Rtf, bothSidesOfALetterheadKeepTheirLines)
+{
+    addText(u"GF2", u"Bakery", {1200, 60, 6900, 500})(u"Font").put(u"Size", 19);
+    addText(u"GF2", u"cakes for weddings", {1200, 580, 6900, 800});
+    addText(u"GF2", u"Monday", {6300, 160, 9900, 380}).put(u"HorAlignment", +vxRightAlign);
+    addText(u"GF2", u"Offer 83", {6900, 440, 9900, 660}).put(u"HorAlignment", +vxRightAlign);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("Bakery[^\n]*par\n[^\n]*cakes for weddings[^\n]*cell\n[^\n]*Monday[^\n]*par\n[^\n]*Offer 83"));
+}
+
 TEST_F(Rtf, theHeadingOfTheSecondListKeepsItsColouredBar)
 {
     section(u"RF").put(u"Suppress", false);
