@@ -339,8 +339,8 @@ bool fit(const Axis& columns, const Places& places)
 // if no column began exactly at its edges.
 bool isNearAnother(const pages::Extent& extent, std::span<const pages::Extent> frames)
 {
-    constexpr Twips touching = 60;
-    auto isNarrowGap = [](Twips gap) { return gap > touching && gap <= 2 * closeToEdge; };
+    constexpr Twips narrowest = 60;
+    auto isNarrowGap = [](Twips gap) { return gap >= narrowest && gap <= 2 * closeToEdge; };
     return std::ranges::any_of(frames, [&](const pages::Extent& frame) {
         const Twips atLeft = std::abs(frame.left - extent.left);
         return isNarrowGap(std::max(frame.left - extent.right, extent.left - frame.right))

@@ -43,6 +43,7 @@ private:
         std::size_t order = 0; // in which it is printed
         Twips sectionEnd = 0; // also inside a subreport
         bool isCrowded = false; // others have taken some of its cells
+        bool isBelowFigures = false; // and stays in their column
 
         bool liesBelow() const { return section && section->underlays; }
         bool isMark() const // such as a large "DRAFT" below the texts
@@ -84,10 +85,12 @@ private:
     void moveToFreeRow(Item&);
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
+    void reachToLeft(Item&);
     void handDownLines(const xls::Range&);
     void handUpLines();
     void fill(const Item&);
     void centreTexts();
+    void keepBaselines();
     std::size_t growInto(const Item&, Twips height);
     void raiseRows();
     bool giveWayToTexts(const Picture&);
@@ -114,6 +117,7 @@ private:
     std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<Picture> m_pictures;
     std::vector<TwipRect> m_innerSections; // of subreports
+    std::vector<TwipRect> m_unlikeRows; // where subreports stand side by side
     std::vector<TwipRect> m_leftOut; // the repeated headings in subreports
     std::set<std::size_t> m_framedColumns; // whose last texts belong to a framed heading, maybe of the page before
     std::vector<std::vector<bool>> m_isTaken;
@@ -138,7 +142,7 @@ void PageCells::clear()
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
     clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_drawnBoxes, m_uprightLines, m_levelLines, m_items, m_pictures,
-        m_innerSections, m_leftOut, m_neededHeights, m_newNumbers);
+        m_innerSections, m_unlikeRows, m_leftOut, m_neededHeights, m_newNumbers);
 }
 
 // The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
@@ -195,6 +199,18 @@ void PageCells::addBoxes(const pages::Content& content, Sections sections)
     }
 }
 
+static void moveToSections(std::span<pages::Box> lines, Sections sections)
+{
+    for (pages::Box& line : lines) {
+        for (const pages::Section* section : sections) {
+            for (const Twips edge : {section->rect.top, section->rect.bottom}) {
+                if (line.border.top != vxLSNoLine && std::abs(line.rect.top - edge) <= visibly)
+                    line.rect.top = line.rect.bottom = edge;
+            }
+        }
+    }
+}
+
 void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRepeated)
 {
     clear();
@@ -226,6 +242,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
         }
         for (Item& item : items) {
             claimOtherCells(item);
+            reachToLeft(item);
             fill(item);
         }
     }
@@ -234,6 +251,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
             m_cells.cutAsOnPage(block.rows, item.range, *item.object);
     }
     centreTexts();
+    keepBaselines();
     for (const Picture& picture : m_pictures) { // What stands below it stays there.
         const TwipRect& rect = picture.object->contentRect;
         const std::size_t end = std::min(m_rows.findNearestEdge(rect.bottom), m_rowUses.size());
@@ -342,6 +360,7 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
                 Item {&object, subreport ? nullptr : &section, getPlace(object, section, subreport)});
             if (!getBox(object).isVisible())
                 item.lead = object.rect.top - item.rect.top;
+            item.isBelowFigures = section.kind != pages::Section::Kind::detail && mayBeTotal(object, section);
         }
         if (object.picture)
             m_pictures.push_back({&object, m_boxes.size() - 1, section.underlays, section.underlays || isBanner(object),
@@ -366,6 +385,12 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
     separateFrames(m_frames);
 
     for (const pages::Object* object : subreports) {
+        auto isBeside = [=](const pages::Object* other) {
+            return other != object && other->rect.top < object->rect.bottom && other->rect.bottom > object->rect.top;
+        };
+        const bool hasNeighbour = std::ranges::any_of(subreports, isBeside);
+        if (hasNeighbour)
+            m_unlikeRows.push_back(object->rect);
         std::vector<const pages::Section*> wanted;
         for (const pages::Section& inner : object->subreport->sections) {
             if (inner.isRepeated && !m_wantsRepeated)
@@ -373,12 +398,15 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             else
                 wanted.push_back(&inner);
         }
+        const std::size_t firstLine = m_lines.size();
         addBoxes(*object->subreport, wanted);
+        if (hasNeighbour) // whose edges may be nearer to a line than those of its own sections
+            moveToSections(std::span(m_lines).subspan(firstLine), wanted);
         const bool hasColours = std::ranges::any_of(wanted, [](const pages::Section* inner) {
             return std::ranges::any_of(inner->objects, [](auto& each) { return getBox(each).isVisible(); });
         });
         for (const pages::Section* inner : wanted) {
-            if (hasColours) // whose edges alone would make uneven rows
+            if (hasColours || hasNeighbour) // whose edges alone would make uneven rows
                 m_innerSections.push_back(inner->rect);
             collect(*inner, object);
         }
@@ -486,8 +514,11 @@ void PageCells::endBesideBoxes()
     for (const TwipRect& line : m_levelLines) {
         const TwipRect around {line.left, line.top - closeToEdge, line.right, line.top + closeToEdge};
         forTextsOn(around, [&](Item& item, const TwipRect& text) {
-            if (!item.isInGrid)
-                keepWithin(line, item, text);
+            if (item.isInGrid)
+                return;
+            keepWithin(line, item, text);
+            if (text.bottom <= line.top + slightly)
+                item.rect.bottom = std::min(item.rect.bottom, line.top);
         });
     }
     for (const TwipRect& line : m_uprightLines) {
@@ -645,9 +676,13 @@ void PageCells::makeRows(Sections sections)
         m_rows.addEdge(section->rect.top, closely);
         m_rows.addEdge(section->rect.bottom, closely);
     }
+    auto isAmongUnlikeRows = [&](Twips y) {
+        return std::ranges::any_of(m_unlikeRows, [=](const TwipRect& rect) { return rect.top < y && y < rect.bottom; });
+    };
+    auto addVisibleEdge = [&](Twips edge) { m_rows.addEdge(edge, isAmongUnlikeRows(edge) ? closely : visibly); };
     for (const TwipRect& rect : m_innerSections) {
-        m_rows.addEdge(rect.top, visibly);
-        m_rows.addEdge(rect.bottom, visibly);
+        addVisibleEdge(rect.top);
+        addVisibleEdge(rect.bottom);
     }
     for (const TwipRect& rect : m_leftOut) {
         m_rows.addEdge(rect.top, roughly);
@@ -655,7 +690,7 @@ void PageCells::makeRows(Sections sections)
     }
     auto addVisible = [&](const pages::Box& box) {
         for (const Twips edge : {box.rect.top, box.rect.bottom})
-            m_rows.addEdge(box.isVisible() ? edge : 0, visibly);
+            addVisibleEdge(box.isVisible() ? edge : 0);
     };
     auto isMark = [](const Item& item) { return item.isMark(); };
     auto others = m_items | std::views::filter(std::not_fn(isMark));
@@ -670,9 +705,9 @@ void PageCells::makeRows(Sections sections)
     for (const Item& item : others)
         addVisible({item.rect, item.object->border});
     for (const pages::Box& line : m_lines)
-        m_rows.addEdge(line.rect.top, visibly);
+        addVisibleEdge(line.rect.top);
     for (const Item& item : others)
-        m_rows.addEdge(item.rect.top, visibly);
+        addVisibleEdge(item.rect.top);
     // A text that fills the room between two lines keeps it, although something beside it begins a little lower.
     auto findLine = [&](const TwipRect& text, Twips from, Twips to) -> std::optional<Twips> {
         auto isLine = [&](const TwipRect& rect, Twips y) {
@@ -692,7 +727,7 @@ void PageCells::makeRows(Sections sections)
     };
     for (Item& item : others) {
         TwipRect& rect = item.rect;
-        if (m_rows.getStart(m_rows.findNearestEdge(rect.top)) > rect.top
+        if (!isAmongUnlikeRows(rect.top) && m_rows.getStart(m_rows.findNearestEdge(rect.top)) > rect.top
             && findLine(rect, rect.bottom - visibly, rect.bottom + closeToEdge))
             rect.top = findLine(rect, rect.top - visibly, rect.top).value_or(rect.top);
     }
@@ -702,10 +737,15 @@ void PageCells::makeRows(Sections sections)
         const Twips before = m_rows.getStart(m_rows.locate(item.rect.bottom - 1).index);
         const bool needsNext = hasSeveralLines(*item.object) && !getBox(*item.object).isVisible()
             && item.rect.bottom - before <= roughly && before > item.rect.top;
-        if (next <= item.rect.bottom + (item.lead > slightly ? lessRoughly : veryRoughly) || needsNext)
+        const bool isExact = isAmongUnlikeRows(item.rect.bottom);
+        const Twips accepted = item.lead > slightly ? lessRoughly : veryRoughly;
+        if (isExact && item.sectionEnd >= item.rect.bottom && item.sectionEnd <= item.rect.bottom + accepted
+            && !findLine(item.rect, item.rect.bottom - visibly, item.sectionEnd - visibly))
+            item.rect.bottom = item.sectionEnd;
+        else if (next <= item.rect.bottom + (isExact ? slightly : accepted) || needsNext)
             item.rect.bottom = next;
         else
-            m_rows.addEdge(item.rect.bottom, roughly);
+            m_rows.addEdge(item.rect.bottom, isExact ? closely : roughly);
     }
     // What lies below others divides no row that they use.
     auto addEdgesBelow = [&](const TwipRect& rect) {
@@ -908,6 +948,33 @@ void PageCells::claimOtherCells(Item& item)
     }
 }
 
+// A large total uses free cells beside it, or its column would become wider, and all of the table would move.
+void PageCells::reachToLeft(Item& item)
+{
+    const std::vector<pages::Paragraph>& paragraphs = item.object->text.paragraphs;
+    if (!item.isBelowFigures || paragraphs.empty() || paragraphs[0].getShownAlignment() != vxRightAlign
+        || getBox(*item.object).isVisible())
+        return;
+    xls::Range& range = item.range;
+    auto isFree = [&](std::size_t column) {
+        return std::ranges::all_of(std::views::iota(range.firstRow, range.lastRow + 1), [&](std::size_t row) {
+            const xls::Style& free = block.rows[row].cells[column].style;
+            const xls::Style& own = block.rows[row].cells[column + 1].style;
+            return !m_isTaken[row][column] && free.background == own.background && free.top == own.top
+                && free.bottom == own.bottom && free.right == xls::Edge() && own.left == xls::Edge();
+        });
+    };
+    const pages::Extent text = getTextExtent(*item.object);
+    const Twips needed = CellMaker::getCellWidth({}, text.right - text.left);
+    const Twips end = m_columns.getStart(range.lastColumn + 1);
+    while (range.firstColumn > 0 && end - m_columns.getStart(range.firstColumn) < needed
+        && isFree(range.firstColumn - 1)) {
+        --range.firstColumn;
+        for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
+            m_isTaken[row][range.firstColumn] = true;
+    }
+}
+
 // Below merged cells, programs draw a line along all of them or none. A shorter one belongs to the cells under it.
 void PageCells::handDownLines(const xls::Range& range)
 {
@@ -1062,6 +1129,42 @@ void PageCells::centreTexts()
         const bool isLevel = findLevel(item) || !rows.contains(range.firstRow);
         if (!isLevel || !rowsAtTop.contains(range.firstRow))
             style.vertical = xls::Style::Vertical::middle;
+    }
+}
+
+static Twips getBaseline(const pages::Object& object)
+{
+    const pages::Line& line = object.text.paragraphs[0].lines[0];
+    return object.contentRect.top + line.top + line.ascent;
+}
+
+// Texts of different sizes that share a baseline on the page also do at the bottom of a row, if that is near.
+void PageCells::keepBaselines()
+{
+    constexpr Twips near = 100;
+    std::map<std::size_t, std::vector<const Item*>> rows;
+    for (const Item& item : m_items) {
+        if (!item.object->text.isEmpty() && !item.liesBelow())
+            rows[item.range.lastRow].push_back(&item);
+    }
+    for (const auto& [row, items] : rows) {
+        const Twips end = m_rows.getStart(row + 1);
+        auto mayMove = [=](const Item* item) {
+            return !isTurned(*item->object) && !hasSeveralLines(*item->object)
+                && std::ranges::none_of(item->object->text.paragraphs, pages::hasHighLetters)
+                && end - getBaseline(*item->object) <= near + getHeight(item->object->text) / 4;
+        };
+        auto differ = [&](auto measure) {
+            const auto [least, most] = std::ranges::minmax(items | std::views::transform(measure));
+            return most - least > slightly;
+        };
+        if (!std::ranges::all_of(items, mayMove)
+            || !differ([](const Item* item) { return getHeight(item->object->text); })
+            || differ([](const Item* item) { return getBaseline(*item->object); }))
+            continue;
+        for (const Item* item : items)
+            block.rows[item->range.firstRow].cells[item->range.firstColumn].style.vertical =
+                xls::Style::Vertical::bottom;
     }
 }
 

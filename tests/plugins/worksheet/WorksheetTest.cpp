@@ -208,6 +208,15 @@ TEST_F(Worksheet, aTextThatAPageBreakCutsHasRoomForAllOfIt)
     }
 }
 
+TEST_F(Worksheet, linesThatAPageBreakPartsAreWrittenOnce)
+{
+    items.run("update items set name = replace(hex(zeroblob(80)), '00', 'alpha' || char(10)) where id = 1");
+    name.put(u"CanGrow", true);
+    section(u"D").put(u"KeepTogether", false);
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular, vxEFTExcelDataOnly})
+        EXPECT_EQ(read(type, "rows().count('alpha')"), "80") << type;
+}
+
 // Two rows that are higher than the page would lose the second one in print.
 TEST_F(Worksheet, aLongTextWithoutSpacesIsNoHigherThanItsPage)
 {
@@ -245,10 +254,10 @@ TEST_F(Worksheet, narrowGapsBetweenFramesKeepTheirWidth)
     section(u"RH")(u"AddBoxObject", 80, 80, 9000, 900);
     section(u"RH")(u"AddBoxObject", 240, 240, 8840, 740); // in the first one
     section(u"RF")(u"AddBoxObject", 5000, 0, 6000, 300);
-    section(u"RF")(u"AddBoxObject", 6080, 0, 7000, 300);
+    section(u"RF")(u"AddBoxObject", 6060, 0, 7000, 300);
     for (const bool isConstant : {true, false}) {
         options.put(u"ExcelUseConstantColumnWidth", isConstant);
-        EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([8, 24, 500, 608], [600, 700, 884, 900])")
+        EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([8, 24, 500, 606], [600, 700, 884, 900])")
             << isConstant;
     }
 }
@@ -464,6 +473,19 @@ TEST_F(Worksheet, aHeadingIsLevelWithASmallerTextOnItsLine)
 }
 
 // Programs draw the line at the bottom of merged cells along all of them.
+TEST_F(Worksheet, textsOfTwoSizesShareTheirBaseline)
+{
+    constexpr double ascent = 0.905;
+    for (const int size : {12, 8}) {
+        const Late label = placeText(u"PH", size > 8 ? u"Large" : u"Small", size > 8 ? 0 : 3000);
+        label.put(u"Top", std::lround((12 - size) * ascent * 20));
+        label.put(u"Height", size * 23);
+        label(u"Font").put(u"Size", 1. * size);
+    }
+    section(u"PH").put(u"Height", 290);
+    EXPECT_EQ(read(vxEFTExcel97, "[style(text).alignment.vert_align for text in ('Large', 'Small')]"), "[2, 2]");
+}
+
 TEST_F(Worksheet, aLineKeepsItsLengthBelowAWideText)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
@@ -587,6 +609,16 @@ TEST_F(Worksheet, smallBoxesKeepTheirColoursAndLines)
                   "book.colour_map.get(style('N').background.pattern_colour_index), "
                   "[getattr(style('X').border, side + '_line_style') for side in ('left', 'top', 'right', 'bottom')]"),
         "((32, 64, 96), [1, 1, 1, 1])");
+}
+
+TEST_F(Worksheet, theCellOfAHeadingEndsAtTheLineBelowIt)
+{
+    section(u"RH").put(u"Height", 400);
+    const Late heading = placeText(u"RH", u"Heading");
+    heading.put(u"Top", 80);
+    heading.put(u"Height", 230);
+    section(u"RH")(u"AddLineObject", 0, 320, 5760, 320);
+    EXPECT_EQ(read(vxEFTExcel97, "height('Heading')"), "320");
 }
 
 TEST_F(Worksheet, aLineUnderAHeadingIsWhole)
@@ -1063,6 +1095,16 @@ TEST_F(Worksheet, aFramedTotalStaysBelowItsOwnFigures)
     EXPECT_EQ(read(vxEFTExcelDataOnly, "find(3)[1] == find(6)[1], width(6) < 2000"), "(True, True)");
 }
 
+TEST_F(Worksheet, aLargeTotalWidensNoColumnBesideFreeCells)
+{
+    day.put(u"Suppress", true);
+    const Late total = section(u"RF")(u"AddSummaryFieldObject", u"{items.price}", +vxSTSum, 1000, 0);
+    total.put(u"Width", 1880);
+    total.put(u"HorAlignment", +vxRightAlign);
+    total(u"Font").put(u"Size", 24.);
+    EXPECT_EQ(read(vxEFTExcel97, "(widths(), width(1241.375) > 2000)"), "([10, 10], True)");
+}
+
 // Narrow headings that are turned would push each other to the right.
 TEST_F(Worksheet, eachTextOfALineBeginsWhereItDoesOnThePage)
 {
@@ -1107,6 +1149,26 @@ TEST_F(Worksheet, rowsOfASubreportAreEquallyHighBesideColouredFigures)
     inner(u"Sections")[u"D"].put(u"Height", 260);
     EXPECT_EQ(read(vxEFTExcel97, "[sheet.rowinfo_map[find(price)[0]].height for price in (1234.5, -0.125, 7)]"),
         "[260, 260, 260]");
+}
+
+TEST_F(Worksheet, rowsOfSubreportsSideBySideKeepTheirHeights)
+{
+    details().put(u"Suppress", true);
+    section(u"RF").put(u"Height", 2000);
+    for (const auto& [left, field, height] : {std::tuple(0, u"{items.price}", 300), {3000, u"{items.id}", 260}}) {
+        const Late subreport = section(u"RF")(u"AddSubreportObject", field, left, 0);
+        subreport.put(u"Width", 2000);
+        const Late inner = subreport(u"OpenSubreport");
+        inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+        for (const char16_t* code : {u"RH", u"D", u"RF"})
+            inner(u"Sections")[code].put(u"Height", 0);
+        inner(u"Sections")[u"D"](u"AddFieldObject", field, 0, 0).put(u"Height", 220);
+        inner(u"Sections")[u"D"].put(u"Height", height);
+    }
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "[sum(sheet.rowinfo_map[r].height for r in range(find(first)[0], find(next)[0])) "
+                  "for first, next in ((1234.5, -0.125), (-0.125, 7), (1, 2), (2, 3))]"),
+        "[300, 300, 260, 260]");
 }
 
 // Several fields are narrower than a column of the usual width. One of them may have no value.
