@@ -247,11 +247,11 @@ void Flow::addLine(const Item& item)
 // word processors hide one that is too low together with its line.
 void Flow::endLine(Twips next)
 {
-    constexpr Twips highest = 20, seen = 10;
+    constexpr Twips highest = 20, seen = 10, least = 5;
     const Twips thickness = std::exchange(m_openLine, 0);
     if (thickness == 0)
         return;
-    const Twips height = std::clamp(next - m_top, std::max(seen - thickness, 1), highest);
+    const Twips height = std::clamp(next - m_top, std::max(seen - thickness, least), highest);
     m_text += word("sl", -height) + "\\fs2 ";
     moveOn(m_top, height);
 }

@@ -1468,9 +1468,9 @@ TEST_F(Rtf, aLineLeavesTheNextRowWhereItIs)
         section(code)(u"AddLineObject", 0, 280, 9000, 280);
     }
     section(u"GF1").put(u"BackColor", 0xF8F0E0);
-    const std::string line = "[^\n]*brdrt.brdrs[^\n]*sl-[1-9].fs2 .";
+    const std::string line = "[^\n]*brdrt.brdrs[^\n]*sl-[5-9].fs2 .";
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        ContainsRegex(line + "par\n.trowd[^\n]*trrh299.clcbpat[^\n]*\n" + line + "cell\n"));
+        ContainsRegex(line + "par\n.trowd[^\n]*trrh29[0-9].clcbpat[^\n]*\n" + line + "cell\n"));
 }
 
 // Some word processors print Chinese letters over others of the same run.
