@@ -53,7 +53,7 @@ static double chooseTextScale(TwipSize size)
 // Small fractions, which need more decimals, keep their own.
 static std::optional<int> countLabelDecimals(const ChartSeries& data)
 {
-    constexpr int most = 2;
+    constexpr int most = 3;
     int decimals = 0;
     for (int series = 0; series < data.seriesCount; ++series) {
         for (int group = 0; group < data.groupCount; ++group)

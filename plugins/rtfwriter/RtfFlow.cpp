@@ -325,7 +325,12 @@ void Flow::addObject(const Item& item)
             ? right - spare
             : std::max(right - beside, touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
-        startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
+        Item placed = item;
+        if (paragraph.hasOwnLineSpacing() && !hasOwnColour(item)) { // Word processors add it above the line.
+            const Twips added = getLineDistance(paragraph) - getHeight(paragraph.lines[0]);
+            placed.rect.top -= std::clamp(item.rect.top - m_top, 0, std::max(added, 0));
+        }
+        startParagraph(placed, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
             + (hasHighLines(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(getLineDistance(paragraph))
                                                                         : "")

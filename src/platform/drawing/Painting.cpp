@@ -36,6 +36,8 @@ Stroke describeStroke(const Pen& pen, const Transform& transform, const SurfaceI
     const double dashUnit = std::max(stroke.width, info.horizontalDpi / 96.0);
     for (const double length : dashesOf(pen.style))
         stroke.dashes[stroke.dashCount++] = length * dashUnit;
+    if (stroke.dashCount > 0) // Their pens have no width, and a dot of a printer would hardly be seen.
+        stroke.width = std::max(stroke.width, info.horizontalDpi / 144.0);
     if (stroke.width > 1) {
         stroke.corner = pen.corner;
         stroke.end = stroke.dashCount == 0 ? pen.end : PenEnd::flat;

@@ -88,7 +88,8 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
     if (needsClip) {
         const TwipSize pixel = port.getTwipsPerPixel();
         const Bounds bounds = getInfo().usesColumnLayout ? Bounds::frame : Bounds::sheet;
-        TwipRect clip {0, 0, getDrawnWidth(bounds) + pixel.width, height + pixel.height};
+        TwipRect clip {
+            0, 0, getDrawnWidth(bounds) + std::max(pixel.width, halfLine), height + std::max(pixel.height, halfLine)};
         for (const PFObjectPtr& object : m_objects) { // The borders that formulas add had no room in the design.
             if (!object->isVisible())
                 continue;

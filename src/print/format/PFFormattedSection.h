@@ -69,6 +69,7 @@ public:
     // An object at the edge of a sheet may reach over it by this much, with its border or by rounding. It doesn't come
     // again on the next sheet.
     static constexpr Twips sliver = 40;
+    static constexpr Twips halfLine = 5; // Half of a dashed line at an edge lies beyond it.
     Twips getDrawnWidth(Bounds) const;
     const PFFormattedReportObject* findObjectInSection(TwipPoint relativeToSection) const;
     void repeatObjectsAcrossPages(std::uint32_t pageCount, Twips printableWidth);

@@ -384,11 +384,12 @@ TEST_F(Rtf, aSquareOnAVerticalLineIsNoHigherThanOnThePage)
 
 TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
 {
-    addText(u"GF2", longText, {0, 0, 3000, 900}).invoke(u"SetLineSpacing", CallKind::method, {400, +vxExactSpacing});
+    addText(u"GF2", longText, {0, 300, 3000, 1200}).invoke(u"SetLineSpacing", CallKind::method, {400, +vxExactSpacing});
     const Late mark = addText(u"PH", u"DRAFT", {2000, 3000, 6000, 4000});
     section(u"PH").put(u"UnderlaySection", true);
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
-    EXPECT_THAT(rtf, AllOf(HasSubstr("\\sl-400"), ContainsRegex("[{].header.*fBehindDocument.*DRAFT")));
+    EXPECT_THAT(rtf,
+        AllOf(ContainsRegex("sb1[0-9][0-9][^0-9][^\n]*sl-400"), ContainsRegex("[{].header.*fBehindDocument.*DRAFT")));
     EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
 }
 

@@ -18,9 +18,10 @@ protected:
         return picture.substr(std::min<std::size_t>(picture.find("255\n"), picture.size()));
     }
     std::string draw() const { return draw(report); }
-    static bool hasInk(const std::string& pixels)
+    static bool hasInk(const std::string& pixels, int lightest = 0x80)
     {
-        return std::ranges::any_of(pixels.substr(4), [](char grey) { return static_cast<unsigned char>(grey) < 0x80; });
+        return std::ranges::any_of(
+            pixels.substr(4), [=](char grey) { return static_cast<unsigned char>(grey) < lightest; });
     }
     Late section(std::u16string_view code) const { return report(u"Sections")[code]; }
     // The name is that of a new subreport, or of the file of an imported one. The frame has no border.
@@ -293,8 +294,10 @@ TEST_F(WholeContent, framesAsWideAsThePageHaveTheirRightBorders)
         object.put(u"Width", width);
         object.put(u"Height", 300);
         EXPECT_FALSE(hasInk(draw())) << width;
-        object.put(u"RightLineStyle", std::int32_t {vxLSSingleLine});
-        EXPECT_TRUE(hasInk(draw())) << width;
+        for (const VXLineStyle style : {vxLSSingleLine, vxLSDashLine, vxLSDotLine}) {
+            object.put(u"RightLineStyle", +style);
+            EXPECT_TRUE(hasInk(draw(), style == vxLSSingleLine ? 0x80 : 0xF0)) << width << " " << style;
+        }
 
         object.put(u"LeftLineStyle", std::int32_t {vxLSDoubleLine}); // It moves the others to the right.
         object.put(u"RightLineStyle", std::int32_t {vxLSNoLine});

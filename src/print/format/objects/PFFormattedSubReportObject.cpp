@@ -361,7 +361,10 @@ void PFFormattedInPlaceSubReportObject::draw(KTPort& port, const TwipRect& conte
         return;
     const TwipRect designed = getContentRect();
     port.save();
-    port.intersectClipRect(getDrawnRect().offsetBy(content.left - designed.left, content.top - designed.top));
+    TwipRect clip = getDrawnRect().offsetBy(content.left - designed.left, content.top - designed.top);
+    clip.right += PFFormattedSection::halfLine;
+    clip.bottom += PFFormattedSection::halfLine;
+    port.intersectClipRect(clip);
     m_page->drawPage(port, {content.left, content.top});
     port.restore();
 }
