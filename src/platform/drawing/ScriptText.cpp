@@ -115,12 +115,23 @@ void forEachBreak(UBreakIterator* breaks, std::u16string_view text, Mark mark)
     }
 }
 
+// Whether the unit begins a Chinese or Japanese character, with which no words are parted by blanks.
+constexpr bool startsIdeograph(char16_t unit)
+{
+    constexpr std::pair<char16_t, char16_t> ranges[] = {
+        {0x2E80, 0x312F}, {0x3190, 0x9FFF}, {0xD840, 0xD88F}, {0xF900, 0xFAFF}, {0xFF01, 0xFF60}};
+    return unit >= ranges[0].first
+        && std::ranges::any_of(ranges, [=](auto range) { return unit >= range.first && unit <= range.second; });
+}
+
 Justification justificationOf(char16_t c, const ScriptAnalysis& analysis, bool clusterStart)
 {
     if (c == u' ' || c == noBreakSpace)
         return analysis.script == USCRIPT_ARABIC ? Justification::arabicBlank : Justification::blank;
     if (c == kashida)
         return Justification::kashida;
+    if (clusterStart && startsIdeograph(c))
+        return Justification::ideograph;
     return clusterStart ? Justification::character : Justification::none;
 }
 
@@ -430,8 +441,11 @@ std::vector<std::int32_t> justify(
 {
     std::vector<std::int32_t> result(advances.begin(), advances.end());
     std::vector<std::size_t> places;
+    auto isIdeograph = [&](std::size_t i) { return glyphs[i].justification == Justification::ideograph; };
     for (std::size_t i = 0; i < glyphs.size(); ++i) {
-        if (glyphs[i].justification > Justification::character)
+        const bool isBesideIdeograph =
+            i + 1 < glyphs.size() && glyphs[i + 1].clusterStart && (isIdeograph(i) || isIdeograph(i + 1));
+        if (glyphs[i].justification > Justification::ideograph || isBesideIdeograph)
             places.push_back(i);
     }
     if (places.empty()) {

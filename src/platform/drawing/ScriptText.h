@@ -87,7 +87,8 @@ struct CharacterBreak {
 // Pass whole paragraphs: a break between two runs depends on both.
 std::vector<CharacterBreak> findBreaks(std::u16string_view paragraph);
 
-enum class Justification : std::uint8_t { none, character, blank, arabicBlank, kashida };
+// What may become wider in a justified line. Letters other than Chinese and Japanese ones only do if nothing else can.
+enum class Justification : std::uint8_t { none, character, ideograph, blank, arabicBlank, kashida };
 
 struct GlyphAttributes {
     bool clusterStart = false;

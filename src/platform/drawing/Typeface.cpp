@@ -1,10 +1,12 @@
 #include "platform/drawing/Typeface.h"
 
 #include "platform/drawing/ScriptText.h"
+#include "platform/locale/IcuMemory.h"
 #include "platform/locale/Locale.h"
 #include "platform/locale/SymbolFonts.h"
 
 #include <unicode/uchar.h>
+#include <unicode/unorm2.h>
 #include <unicode/uscript.h>
 #include <unicode/utf16.h>
 
@@ -357,17 +359,40 @@ const InstalledFace* Typeface::findFaceFor(char32_t character)
     return found;
 }
 
+static bool hasEach(const InstalledFace& face, std::u16string_view text)
+{
+    for (std::size_t i = 0; i < text.size();) {
+        UChar32 c = 0;
+        U16_NEXT(text.data(), i, text.size(), c);
+        if (!isInvisible(static_cast<char32_t>(c)) && !face.has(static_cast<char32_t>(c)))
+            return false;
+    }
+    return true;
+}
+
+// Returns the text with one character for each letter and its accent, as most fonts have them.
+static std::u16string composeAccents(std::u16string_view text)
+{
+    UErrorCode error = U_ZERO_ERROR;
+    std::u16string result(text.size() + 1, u'\0');
+    const UNormalizer2* const forms = unorm2_getNFCInstance(&error);
+    const std::int32_t size = unorm2_normalize(forms, text.data(), static_cast<std::int32_t>(text.size()),
+        result.data(), static_cast<std::int32_t>(result.size()), &error);
+    requireIcuMemory(error);
+    result.resize(U_SUCCESS(error) ? static_cast<std::size_t>(size) : 0);
+    return result;
+}
+
 // One face for a letter and its marks, else the letter's own.
 const InstalledFace* Typeface::findFaceForAll(std::u16string_view cluster)
 {
+    std::u16string composed;
     auto hasAll = [&](const InstalledFace* face) {
-        for (std::size_t i = 0; i < cluster.size();) {
-            UChar32 c = 0;
-            U16_NEXT(cluster.data(), i, cluster.size(), c);
-            if (!isInvisible(static_cast<char32_t>(c)) && !face->has(static_cast<char32_t>(c)))
-                return false;
-        }
-        return true;
+        if (hasEach(*face, cluster))
+            return true;
+        if (composed.empty() && cluster.size() > 1)
+            composed = composeAccents(cluster);
+        return composed.size() < cluster.size() && !composed.empty() && hasEach(*face, composed);
     };
     const InstalledFace* first = findFaceFor(characterAt(cluster, 0));
     if (!m_face || hasAll(m_face))

@@ -236,6 +236,18 @@ TEST(ScriptText, justifiesBlanksBeforeCharacters)
     EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {13, 12, 10}));
     letters[1].justification = Justification::blank;
     EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {10, 15, 10}));
+    letters[0].justification = Justification::ideograph; // as in a Chinese line with one blank
+    EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {13, 12, 10}));
+}
+
+// They may come from another system. Only the letter with its accent is in the font.
+TEST(ScriptText, accentsThatAreStoredApartAreThoseOfTheFont)
+{
+    ShapedText apart, together;
+    ASSERT_EQ(shape(*arial(), u"Dvor\u030Ca\u0301k", {}, apart), S_OK);
+    ASSERT_EQ(shape(*arial(), u"Dvo\u0159\u00E1k", {}, together), S_OK);
+    EXPECT_EQ(apart.glyphs, together.glyphs);
+    EXPECT_EQ(apart.width, together.width);
 }
 
 TEST(ScriptText, ordersRuns)
