@@ -65,7 +65,7 @@ public:
     {
         const int rows = std::max(1, countRows(box.height()));
         const bool readsAcross = side == ChartLegendSide::bottom;
-        std::vector<double> widths = readsAcross ? fitColumns(rows, box.width()) : std::vector<double>();
+        auto [widths, gap] = readsAcross ? fitColumns(rows, box.width()) : Columns();
         if (widths.empty()) {
             const int most = std::max(readsAcross ? 2 : 1, static_cast<int>(box.width() / getColumnWidth() + 0.01));
             const int columns = std::min(most, divideUp(m_count, rows));
@@ -74,8 +74,10 @@ public:
         const int columns = static_cast<int>(widths.size());
         const int places = std::min({rows * columns, m_count, mostEntries});
         const auto getColumn = [&](int place) { return readsAcross ? place % columns : place / rows; };
-        const auto getPlace = [&](int place) {
-            const double left = std::accumulate(widths.begin(), widths.begin() + getColumn(place), box.left + textGap);
+        const auto getPlace = [&, gap = gap](int place) {
+            const int column = getColumn(place);
+            const double left =
+                std::accumulate(widths.begin(), widths.begin() + column, box.left + textGap + column * gap);
             return ChartPoint {left, box.top + m_rowHeight * ((readsAcross ? place / columns : place % rows) + 0.5)};
         };
         m_canvas.addHitArea(ChartObject::legend, box.corners());
@@ -115,8 +117,8 @@ private:
         if (maxRows == 0)
             return {};
         for (int rows = 1; rows <= std::min(maxRows, m_count); ++rows) {
-            if (const std::vector<double> widths = fitColumns(rows, room.width()); !widths.empty())
-                return ChartPoint {sum(widths), rows * m_rowHeight};
+            if (const Columns columns = fitColumns(rows, room.width()); !columns.widths.empty())
+                return ChartPoint {columns.getWidth(), rows * m_rowHeight};
         }
         const double columnWidth = std::min(getColumnWidth(), m_count > maxRows ? room.width() / 2 : room.width());
         const int maxColumns = std::max(1, static_cast<int>(room.width() / columnWidth));
@@ -141,9 +143,15 @@ private:
     {
         return m_swatchWidth + m_nameWidth + getFiguresWidth() + (getFiguresWidth() > 0 ? 5 : 3) * textGap;
     }
-    // Returns the widths of the columns of a legend that reads across, each as wide as its own names, or nothing if
-    // they have no room in so few rows.
-    std::vector<double> fitColumns(int rows, double width) const
+    struct Columns {
+        std::vector<double> widths;
+        double gap = 0; // between them
+
+        double getWidth() const { return sum(widths) + gap * static_cast<double>(widths.size() - 1); }
+    };
+    // Returns the columns of a legend that reads across, each as wide as its own names, or none if they have no room in
+    // so few rows.
+    Columns fitColumns(int rows, double width) const
     {
         const int count = m_count <= mostEntries ? m_count : 0;
         for (int columns = divideUp(m_count, rows); columns <= count; ++columns) {
@@ -157,9 +165,7 @@ private:
             const double rest = width - sum(widths);
             if (rest < -0.01)
                 continue;
-            for (int column = 0; column + 1 < columns; ++column)
-                widths[column] += std::clamp(rest / (columns - 1), 0.0, m_style.height());
-            return widths;
+            return {std::move(widths), columns > 1 ? std::clamp(rest / (columns - 1), 0.0, m_style.height()) : 0};
         }
         return {};
     }

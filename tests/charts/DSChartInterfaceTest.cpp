@@ -181,6 +181,18 @@ TEST(ChartDrawing, everySliceHasItsNameInSmallCharts)
     }
 }
 
+// Not beside the next name, although there is room between the columns.
+TEST(ChartDrawing, aShareStandsBesideItsNameInALegendBelowThePie)
+{
+    TestChart chart(Type::pie, {{12, 25, 9}});
+    chart.grid.setColumnLabel(1, u"I");
+    chart.options.legendLayout = vxPercentLayout;
+    chart.options.legendPosition = RDLegendPosition::bottom;
+    chart.update();
+    auto getWidth = [&](int slice) { return chart.boundsOf({Object::legendText, slice}).width(); };
+    EXPECT_LT(getWidth(1), 0.8 * getWidth(0));
+}
+
 // A slice has another share in each pie.
 TEST(ChartDrawing, theLegendOfSeveralPiesHasOnlyNames)
 {

@@ -79,9 +79,8 @@ constexpr std::u16string_view hanFamilies[][4] = {
     {u"noto sans mono cjk jp", u"noto sans mono cjk sc", u"noto sans mono cjk tc", u"noto sans mono cjk kr"},
 };
 
-// For letters that the plain ones lack, such as those of Vietnamese. In East Asian fonts they are smaller, which suits
-// only those with serifs.
-constexpr std::u16string_view letterFamilies[] = {u"noto sans", u"", u"noto sans mono"};
+// For letters that the plain ones lack, such as those of Vietnamese and Kazakh, and for accents without a letter.
+constexpr std::u16string_view letterFamilies[] = {u"noto sans", u"noto serif", u"noto sans mono"};
 
 // Has signs such as ♭, ★ and Ⅲ in their own width. In East Asian fonts they fill a square.
 constexpr std::u16string_view signFamily = u"dejavu sans";
@@ -107,6 +106,9 @@ bool isNarrowSign(UChar32 character)
 bool isWesternLetter(UChar32 character)
 {
     constexpr UScriptCode scripts[] = {USCRIPT_LATIN, USCRIPT_GREEK, USCRIPT_CYRILLIC};
+    constexpr UChar32 firstAccent = 0x300, lastAccent = 0x36F;
+    if (character >= firstAccent && character <= lastAccent)
+        return true;
     return u_isalpha(character) && !isWide(character)
         && std::ranges::any_of(scripts, [=](UScriptCode script) { return uscript_hasScript(character, script); });
 }

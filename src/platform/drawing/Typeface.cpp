@@ -137,7 +137,8 @@ Typeface::Metrics metricsOf(hb_font_t* font)
     result.averageWidth = averageWidthOf(font, os2.getSigned(2));
     if (const std::int32_t thickness = post.getSigned(10); thickness > 0) {
         result.strokeHeight = thickness;
-        result.underlineOffset = post.getSigned(8);
+        // In some bold fonts the line would touch the letters.
+        result.underlineOffset = std::min(post.getSigned(8), -thickness / 2);
     }
     if (os2.getSigned(28) > 0)
         result.strikeOutOffset = os2.getSigned(28);

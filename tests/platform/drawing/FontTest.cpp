@@ -184,15 +184,25 @@ TEST(Font, symbolsAreFoundByTheUsersCharacters)
     EXPECT_EQ(wingdings.toUnicode(u'\u65E5'), u""); // a character of two bytes is no code
 }
 
-TEST(Font, lettersThatArialLacksUseThePlainFamilies)
+TEST(Font, lettersThatAFontLacksUseThePlainFamilies)
 {
-    Typeface& typeface = makeFont(u"Arial")->getTypeface();
-    auto familyOf = [&](char16_t unit) {
+    auto familyOf = [&](char16_t unit, const char16_t* font) {
+        Typeface& typeface = makeFont(font)->getTypeface();
         return toUtf8(typeface.getGlyph(typeface.getCharacter(unit).glyph).face->getFamilies()[0]);
     };
-    EXPECT_EQ(familyOf(u'ก'), "Noto Sans Thai");
-    EXPECT_EQ(familyOf(u'क'), "Noto Sans Devanagari");
-    EXPECT_EQ(familyOf(u'ư'), "Noto Sans"); // of Vietnamese
+    EXPECT_EQ(familyOf(u'ก', u"Arial"), "Noto Sans Thai");
+    EXPECT_EQ(familyOf(u'क', u"Arial"), "Noto Sans Devanagari");
+    EXPECT_EQ(familyOf(u'ư', u"Arial"), "Noto Sans"); // of Vietnamese
+    EXPECT_EQ(familyOf(u'қ', u"Times New Roman"), "Noto Serif"); // of Kazakh
+    EXPECT_EQ(familyOf(u'\u0300', u"Calibri"), "Noto Sans"); // an accent
+}
+
+TEST(Font, underlinesLeaveRoomBelowTheLetters)
+{
+    for (const char16_t* face : {u"Arial", u"Times New Roman"}) {
+        const Typeface::Metrics& metrics = findFont({.weight = 700, .face = face})->getTypeface().getMetrics();
+        EXPECT_LE(metrics.underlineOffset, -metrics.strokeHeight / 2) << toUtf8(face);
+    }
 }
 
 TEST(Font, signsFillASquareOnlyInEastAsianFonts)
