@@ -191,6 +191,8 @@ std::size_t getLengthBeforeGap(const Object& object, const Paragraph& paragraph)
     const std::u16string_view prefix = object.field->fixedPrefix;
     const std::u16string_view suffix = object.field->fixedSuffix;
     const VXAlignment alignment = paragraph.getShownAlignment();
+    if (plat::isRightToLeft(prefix) || plat::isRightToLeft(suffix)) // It stands on the other side, beside the number.
+        return 0;
     if (alignment == vxRightAlign)
         return text.starts_with(prefix) ? prefix.size() : 0;
     return alignment != vxHorCenterAlign && !suffix.empty() && text.ends_with(suffix) ? text.size() - suffix.size() : 0;

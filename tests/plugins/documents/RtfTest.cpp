@@ -1307,6 +1307,10 @@ TEST_F(Rtf, fixedCurrencySymbolsStandAtTheOtherEdge)
         for (VXExportFormatType type : {vxEFTEditableRichText, vxEFTExactRichText})
             EXPECT_THAT(exportAs(type, "out.rtf"), ContainsRegex("tqr.tx[0-9]+[^\n]*EUR.tab 80.00")) << type;
     }
+    // An Arabic one is on the other side of the number, right beside it.
+    amount.put(u"CurrencySymbol", u"د.إ");
+    for (VXExportFormatType type : {vxEFTEditableRichText, vxEFTExactRichText})
+        EXPECT_THAT(exportAs(type, "out.rtf"), Not(HasSubstr("\\tab 80.00"))) << type;
 }
 
 TEST_F(Rtf, lightTextsKeepTheColourOfTheBoxBehindThem)
