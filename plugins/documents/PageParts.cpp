@@ -54,16 +54,20 @@ Box getBox(const Drawing& drawing)
     return box;
 }
 
-bool isEmptyFrame(const Object& object)
+bool hasOnlyBlanks(const Object& object)
 {
     auto isBlank = [](const Run& run) {
         return run.text.view().find_first_not_of(u' ') == std::u16string_view::npos && !run.font->isUnderlined;
     };
-    return object.kind == Object::Kind::text && getBox(object).isVisible()
-        && std::ranges::all_of(object.text.paragraphs, [&](const Paragraph& paragraph) {
-               return std::ranges::all_of(
-                   paragraph.lines, [&](const Line& line) { return std::ranges::all_of(line.runs, isBlank); });
-           });
+    return std::ranges::all_of(object.text.paragraphs, [&](const Paragraph& paragraph) {
+        return std::ranges::all_of(
+            paragraph.lines, [&](const Line& line) { return std::ranges::all_of(line.runs, isBlank); });
+    });
+}
+
+bool isEmptyFrame(const Object& object)
+{
+    return object.kind == Object::Kind::text && getBox(object).isVisible() && hasOnlyBlanks(object);
 }
 
 PictureFile makePictureFile(const plat::Picture& picture)

@@ -19,6 +19,7 @@ struct Box {
 };
 Box getBox(const Object&);
 Box getBox(const Drawing&); // a line is a box with one edge
+bool hasOnlyBlanks(const Object&); // or no text
 bool isEmptyFrame(const Object&); // a text that shows only its border or its colour
 
 // A picture in a form that browsers and word processors read.

@@ -355,7 +355,7 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             pages::Border border = isFramedPicture(object) ? pages::Border() : object.border;
             border.background = object.picture ? pages::noColour : border.background;
             m_boxes.push_back({reachToLines(object, section), border});
-        } else {
+        } else if (getBox(object).isVisible() || !hasOnlyBlanks(object)) { // Others would take cells from what is seen.
             Item& item = m_items.emplace_back(
                 Item {&object, subreport ? nullptr : &section, getPlace(object, section, subreport)});
             if (!getBox(object).isVisible())

@@ -1077,6 +1077,19 @@ TEST_F(Worksheet, aWideTotalStaysBelowItsOwnFigures)
     EXPECT_EQ(read(vxEFTExcelDataOnly, columns), "2");
 }
 
+// Two formulas may share a place, of which one is empty in each record.
+TEST_F(Worksheet, whatShowsNothingTakesNoCells)
+{
+    day.put(u"Suppress", true);
+    price.put(u"Suppress", true);
+    for (const auto& [name, formula] : {std::pair(u"In", u"if {items.id} = 1 then 'ready' else ''"),
+             {u"Out", u"if {items.id} <> 1 then 'out' else ''"}}) {
+        report(u"FormulaFields")(u"Add", name, formula);
+        section(u"D")(u"AddFieldObject", u"{@" + std::u16string(name) + u"}", 4000, 0).put(u"Width", 3000);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "find('ready')[1] == find('out')[1]"), "True");
+}
+
 // The same in framed cells, beside a column that holds no figures. The frame of the sum doesn't widen its column.
 TEST_F(Worksheet, aFramedTotalStaysBelowItsOwnFigures)
 {
