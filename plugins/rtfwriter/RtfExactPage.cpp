@@ -98,6 +98,8 @@ private:
     void addText(const pages::Object&, const TwipRect&);
     void addTextBox(const TwipRect&, std::uint16_t rotation, std::string_view content, std::string_view plain = {});
     std::string writeText(const pages::Object&);
+    enum class Ending { own, joined }; // by the lines of another height below it
+    void appendParagraph(std::string& out, const pages::Object&, const pages::Paragraph&, Ending);
 
     std::string& m_out;
     Tables& m_tables;
@@ -298,7 +300,8 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
     }
     const pages::Paragraph& first = object.text.paragraphs.front();
     const pages::Line& line = first.lines.front();
-    place.top += line.top - (getLineDistance(first) - getHeight(line)); // word processors add it above the line
+    const std::vector<pages::Paragraph> parts = cutByHeight(first);
+    place.top += line.top - getSpaceAbove(parts.empty() ? first : parts.front());
     place.bottom += isWhole && getHeight(object.text) <= rect.height() ? getLargestFont(line).size : 0;
     addText(object, place);
 }
@@ -344,30 +347,41 @@ static Twips getMostAddedWidth(const pages::Paragraph& paragraph)
 std::string ExactPage::writeText(const pages::Object& object)
 {
     std::string result;
-    const Twips width = isTurned(object) ? object.contentRect.height() : object.contentRect.width();
     for (const pages::Paragraph& original : object.text.paragraphs) {
-        const std::optional split = splitAtGap(object, original, width);
+        const std::optional split = splitAtGap(object, original, getRoomForLines(object));
         const pages::Paragraph& paragraph = split ? *split : original;
-        // Other lines must not be broken either because their last character is cut.
-        const VXAlignment alignment = paragraph.getShownAlignment();
-        const Twips overhang = paragraph.isJustified(paragraph.lines.front())
-            ? 0
-            : getLargestFont(paragraph.lines.front()).size + getMostAddedWidth(paragraph);
-        const bool isCentred = alignment == vxHorCenterAlign;
-        const bool endsAtLeft = alignment == vxRightAlign || (alignment == vxJustified && paragraph.isRightToLeft);
-        const Twips left = isCentred || endsAtLeft ? -overhang : 0;
-        const Twips right = isCentred || !endsAtLeft ? -overhang : 0;
-        result += "\\pard\\plain";
-        result += writeAlignment(paragraph);
-        result += writeIndents(paragraph, left, right);
-        // Other programs measure the lines of each font in their own way, and figures would stand lower than their
-        // labels.
-        result += writeLineHeight(getLineDistance(paragraph));
-        result += ' ';
-        m_tables.appendRuns(result, object, paragraph, Tables::LineBreaks::kept);
-        result += paragraph.isJustified(paragraph.lines.back()) ? "\\line\\par\n" : "\\par\n";
+        const std::vector<pages::Paragraph> parts = cutByHeight(paragraph);
+        for (const pages::Paragraph& part : parts)
+            appendParagraph(result, object, part, &part == &parts.back() ? Ending::own : Ending::joined);
+        if (parts.empty())
+            appendParagraph(result, object, paragraph, Ending::own);
     }
     return result;
+}
+
+void ExactPage::appendParagraph(
+    std::string& out, const pages::Object& object, const pages::Paragraph& paragraph, Ending ending)
+{
+    // Other lines must not be broken either because their last character is cut.
+    const VXAlignment alignment = paragraph.getShownAlignment();
+    const Twips overhang = paragraph.isJustified(paragraph.lines.front())
+        ? 0
+        : getLargestFont(paragraph.lines.front()).size + getMostAddedWidth(paragraph);
+    const bool isCentred = alignment == vxHorCenterAlign;
+    const bool endsAtLeft = alignment == vxRightAlign || (alignment == vxJustified && paragraph.isRightToLeft);
+    const Twips left = isCentred || endsAtLeft ? -overhang : 0;
+    const Twips right = isCentred || !endsAtLeft ? -overhang : 0;
+    const bool isLastFull = paragraph.isJustified(paragraph.lines.back());
+    out += "\\pard\\plain";
+    out += writeAlignment(paragraph);
+    if (isLastFull && ending == Ending::joined)
+        out += "\\qd";
+    out += writeIndents(paragraph, getRoomForLines(object), left, right);
+    // Other programs measure the lines of each font in their own way, and figures would stand lower than their labels.
+    out += writeLineHeight(getLineDistance(paragraph));
+    out += ' ';
+    m_tables.appendRuns(out, object, paragraph, Tables::LineBreaks::kept);
+    out += isLastFull && ending == Ending::own ? "\\line\\par\n" : "\\par\n";
 }
 
 } // namespace

@@ -326,15 +326,13 @@ void Flow::addObject(const Item& item)
             : std::max(right - beside, touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         Item placed = item;
-        if (paragraph.hasOwnLineSpacing() && !hasOwnColour(item)) { // Word processors add it above the line.
-            const Twips added = getLineDistance(paragraph) - getHeight(paragraph.lines[0]);
-            placed.rect.top -= std::clamp(item.rect.top - m_top, 0, std::max(added, 0));
-        }
+        if (paragraph.hasOwnLineSpacing() && !hasOwnColour(item))
+            placed.rect.top -= std::clamp(item.rect.top - m_top, 0, std::max(getSpaceAbove(paragraph), 0));
         startParagraph(placed, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
-            + (hasHighLines(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(getLineDistance(paragraph))
-                                                                        : "")
-            + writeIndents(paragraph, isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset);
+            + (hasHighLines(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(paragraph) : "")
+            + writeIndents(
+                paragraph, getRoomForLines(object), isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset);
         // Its own colour begins at the indentation, and is a band through the cell or the page.
         const bool isBand = isInCell || (!item.shaded.isEmpty() && item.shaded.left <= m_area.left);
         if (isBand && isOpenAtRight && hasOwnColour(item))

@@ -284,6 +284,27 @@ void extendColours(std::vector<pages::Box>& frames, std::span<const pages::Box> 
     }
 }
 
+// A frame that ends a little above the next one, or above the end of its section, keeps that distance.
+void addGaps(Edges& edges, std::span<const pages::Box> frames, Twips end)
+{
+    constexpr Twips least = 60;
+    for (const pages::Box& upper : frames) {
+        const TwipRect& rect = upper.rect;
+        auto isNear = [&](Twips below) {
+            return below - rect.bottom >= least && below - rect.bottom <= overlapOfNeighbours;
+        };
+        if (upper.border.bottom == vxLSNoLine)
+            continue;
+        if (isNear(end))
+            edges.add(end);
+        for (const pages::Box& lower : frames) {
+            if (lower.border.top != vxLSNoLine && isNear(lower.rect.top) && lower.rect.left < rect.right
+                && lower.rect.right > rect.left)
+                edges.add(lower.rect.top);
+        }
+    }
+}
+
 // Returns where the rows begin and end, and moves all lines there. Those across the page are added to the frames.
 std::vector<Twips> alignToRows(Sections sections, std::vector<pages::Box>& frames, std::vector<pages::Box> across)
 {
@@ -292,11 +313,13 @@ std::vector<Twips> alignToRows(Sections sections, std::vector<pages::Box>& frame
     std::ranges::transform(sections, std::back_inserter(places), &pages::Section::rect);
     std::ranges::transform(frames, std::back_inserter(places), &pages::Box::rect);
     std::ranges::transform(across, std::back_inserter(places), &pages::Box::rect);
-    const Edges edges(places, &TwipRect::top, &TwipRect::bottom);
+    Edges edges(places, &TwipRect::top, &TwipRect::bottom);
+    const Twips end = std::ranges::max(places, {}, &TwipRect::bottom).bottom;
+    addGaps(edges, frames, end);
     std::vector<Twips> ends;
     for (std::size_t i = 0; i < edges.getCount(); ++i)
         ends.push_back(edges[i]);
-    ends.back() = std::ranges::max(places, {}, &TwipRect::bottom).bottom; // so that the next table can touch this one
+    ends.back() = end; // so that the next table can touch this one
     for (pages::Box& frame : frames) {
         frame.rect.top = ends[edges.findNearest(frame.rect.top)];
         frame.rect.bottom = ends[edges.findNearest(frame.rect.bottom)];

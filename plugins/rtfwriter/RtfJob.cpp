@@ -71,8 +71,7 @@ void RtfJob::addPage(const pages::Page& page)
 
 void RtfJob::end()
 {
-    constexpr Twips betweenTabStops = 360; // as on the pages, for texts without tab stops of their own
-    writeText("{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0\\stshfdbch0" + word("deftab", betweenTabStops) + "\n"
+    writeText("{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0\\stshfdbch0" + word("deftab", rtf::betweenTabStops) + "\n"
         + m_tables.writeTables() + "{\\info" + m_information + "}\n");
     std::vector<std::byte> buffer(UINT16_MAX);
     for (std::uint64_t position = 0, length = m_pages.getLength(); position < length; position += buffer.size()) {

@@ -658,6 +658,13 @@ Edges::Edges(std::span<const TwipRect> cells, Twips TwipRect::*start, Twips Twip
     }
 }
 
+void Edges::add(Twips place)
+{
+    const auto next = std::ranges::lower_bound(m_places, place);
+    if (next == m_places.end() || *next != place)
+        m_places.insert(next, place);
+}
+
 std::size_t Edges::findNearest(Twips place) const
 {
     const auto next = std::ranges::lower_bound(m_places, place);

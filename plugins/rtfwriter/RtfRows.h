@@ -37,6 +37,7 @@ class Edges {
 public:
     Edges(std::span<const TwipRect> cells, Twips TwipRect::*start, Twips TwipRect::*end);
 
+    void add(Twips place); // although there may be another one close to it
     std::size_t findNearest(Twips place) const;
     std::size_t getCount() const { return m_places.size(); }
     Twips operator[](std::size_t index) const { return m_places[index]; }

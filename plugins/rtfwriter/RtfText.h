@@ -6,16 +6,20 @@
 // Pieces of RTF. They are ASCII throughout.
 namespace rtf {
 
+inline constexpr Twips betweenTabStops = 360; // as on the pages, for texts without tab stops of their own
+
 std::string word(std::string_view name, long value); // a control word with its number: \li720
 void appendWord(std::string& out, std::string_view name, long value);
 std::string escape(std::u16string_view);
 
 std::string writePicture(const pages::Object&, TwipSize);
+Twips getRoomForLines(const pages::Object&); // the width of its text's box
 std::string writeAlignment(const pages::Paragraph&);
 // Characters with spacing stand in the middle of their cells, while word processors add all of it behind them.
 Twips getSpaceBesideText(const pages::Paragraph&);
-// The indents and tab stops of a paragraph whose box has these distances from the edges of the page, cell or frame.
-std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
+// The indents and tab stops of a paragraph whose box has this width, and these distances from the edges of the page,
+// cell or frame.
+std::string writeIndents(const pages::Paragraph&, Twips width, Twips left, Twips right);
 // Puts a tab between a fixed currency symbol and its number. Returns nothing for other paragraphs.
 std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Paragraph&, Twips width);
 // Some word processors leave a space between Chinese, Japanese or Korean letters and figures or Latin letters beside
@@ -26,9 +30,14 @@ Twips getRoomForSameLines(const pages::Object&, const pages::Paragraph&);
 // Whether the letters of each line get the space that breaks it as on the page. Then the frame may keep its width,
 // which justified lines fill.
 bool hasSpacedLines(const pages::Paragraph&);
+// Word processors have one exact height for all lines of a paragraph. Returns its parts with lines of the same height,
+// or nothing if it is whole.
+std::vector<pages::Paragraph> cutByHeight(const pages::Paragraph&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
+Twips getSpaceAbove(const pages::Paragraph&); // which word processors add to the first line because of that distance
 bool hasHighLines(const pages::Paragraph&); // which other programs measure otherwise, as with a Japanese font
 std::string writeLineHeight(Twips distance);
+std::string writeLineHeight(const pages::Paragraph&); // exact, unless its lines need different ones
 std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content
 
 // The fonts and colours of a document. They get their numbers as they are used, and are listed at its start.

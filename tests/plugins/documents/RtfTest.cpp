@@ -446,6 +446,18 @@ TEST_F(Rtf, aStampInTwoFramesIsNoHigherThanOnThePage)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(std::string("GENUINE") + inOwnFrame));
 }
 
+TEST_F(Rtf, framesALittleApartStayApart)
+{
+    for (const char16_t* code : {u"GF2", u"GF1"}) {
+        section(code).put(u"Height", 1000);
+        section(code)(u"AddBoxObject", 0, 0, 9000, 920);
+        section(code)(u"AddLineObject", 4000, 0, 4000, 920);
+        addText(code, u"Framed", {100, 100, 3000, 340});
+    }
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("Framed[^\n]*\n[^\n]*cell\n[^\n]*cell\n.row\n.pard.plain.fs2.sl-60 .par\n.trowd[^\n]*trrh920"));
+}
+
 // As in a pedigree. In tables of their own, neighbours would have two lines between them.
 TEST_F(Rtf, boxesThatTouchAreOneTable)
 {
@@ -1444,6 +1456,42 @@ TEST_F(Rtf, wordsBreakWhereTheyDoOnThePage)
         EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(indent + "[^\n]*Goods")) << alignment;
         section(u"GF2")(u"DeleteObject", notice);
     }
+}
+
+// Word processors have one exact height for a whole paragraph.
+TEST_F(Rtf, aLineWithLargerLettersIsHigherThanTheOthers)
+{
+    report(u"FormulaFields")(u"Add", u"Offer",
+        u"'{\\rtf1\\pard\\qj\\sl360\\slmult1 Goods remain our property until {\\fs60 all} of them have been paid "
+        u"for.}'");
+    const Late offer = section(u"GF2")(u"AddFieldObject", u"{@Offer}", 0, 0);
+    offer.put(u"Width", 2600);
+    offer.put(u"CanGrow", true);
+    offer.put(u"TextFormat", +vxRTFText);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"),
+        ContainsRegex(
+            "qd[^\n]*sl-4[0-9][0-9].slmult0 [^\n]*Goods[^\n]*par\n[^\n]*qd[^\n]*sl-1[0-9]+.slmult0 [^\n]*all"));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sl360.slmult1[^\n]*Goods"));
+}
+
+TEST_F(Rtf, lettersBetweenTwoSizesOfRtfKeepTheirWidth)
+{
+    report(u"FormulaFields")(u"Add", u"Terms", u"'<span style=\"font-size: 6.25pt\">Paid</span>'");
+    section(u"GF2")(u"AddFieldObject", u"{@Terms}", 0, 0).put(u"TextFormat", +vxHTMLText);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex("charscalex96[^\n]*fs13 Paid"));
+}
+
+// Word processors count their own stops from the edge of the page or cell, and have one at a hanging indent.
+TEST_F(Rtf, tabsLeadWhereTheyDoOnThePage)
+{
+    report(u"FormulaFields")(u"Add", u"Rule", u"'1' + Chr (9) + 'No smoking'");
+    const Late rule = section(u"GF2")(u"AddFieldObject", u"{@Rule}", 100, 0);
+    rule.put(u"Width", 1500);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\fi0\\tx460\\tx820\\tx1180\\tx1540 "));
+    rule.put(u"LeftIndent", 800);
+    rule.put(u"FirstLineIndent", -800);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\fi-800\\tx1180\\tx1540 "));
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("\\fi-800\\tx1080\\tx1440\\"));
 }
 
 // Otherwise some word processors would break a line only before the whole word.
