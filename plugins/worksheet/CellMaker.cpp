@@ -119,7 +119,108 @@ void CellMaker::beginPage()
     m_texts.clear();
 }
 
+// Returns how much further from the edge the first line of a paragraph begins than the others.
+static Twips getFirstLineIndent(const pages::Object& object, const pages::Paragraph& paragraph)
+{
+    const bool isAtEdge = paragraph.alignment == vxLeftAlign || paragraph.alignment == vxJustified;
+    if (paragraph.firstLineIndent <= 0 || !isAtEdge || isTurned(object))
+        return 0;
+    const pages::Line& line = paragraph.lines[0];
+    if (!object.text.isLaidOut) {
+        const bool isBeforePageBreak =
+            object.continues && !object.isContinued && &paragraph == &object.text.paragraphs.front();
+        const bool hasFurtherLines = isBeforePageBreak
+            || findMeasure(getLargestFont(line))->getWidth(line.runs[0].text)
+                > object.contentRect.width() - paragraph.firstLineIndent;
+        return hasFurtherLines ? paragraph.firstLineIndent : 0;
+    }
+    const pages::Extent whole = getTextExtent(object);
+    const pages::Extent first = getTextExtent(object, paragraph, line);
+    return paragraph.isRightToLeft ? whole.right - first.right : first.left - whole.left;
+}
+
+// Lines with equally many tabs form columns. A long text before a tab is none of them.
+CellMaker::TabColumns CellMaker::measureColumns(std::u16string_view text, const pages::Object& object)
+{
+    const std::shared_ptr<const plat::Font> font = findMeasure(getLargestFont(object.text.paragraphs[0].lines[0]));
+    TabColumns columns;
+    while (!text.empty()) {
+        std::u16string_view line = text.substr(0, text.find(u'\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        std::vector<Twips>& widths = columns[std::ranges::count(line, u'\t')];
+        for (std::size_t i = 0, end = 0; (end = line.find(u'\t')) != line.npos; ++i) {
+            widths.resize(std::max(widths.size(), i + 1));
+            if (const Twips width = font->getWidth(line.substr(0, end)); width < object.contentRect.width() / 3)
+                widths[i] = std::max(widths[i], width);
+            line.remove_prefix(end + 1);
+        }
+    }
+    return columns;
+}
+
+// Cells show no tabs, and have no indent for first lines alone. Returns the text of a paragraph with blanks instead.
+std::u16string CellMaker::fillGaps(std::u16string_view text, const pages::Object& object,
+    const pages::Paragraph& paragraph, const TabColumns& columns) const
+{
+    constexpr Twips usualTabWidth = 360; // as on the pages
+    constexpr char16_t fixedBlank = 0x00A0; // which a justified line doesn't widen
+    std::u16string filled;
+    if (!options.keepsFormats) {
+        filled = text;
+        std::ranges::replace(filled, u'\t', u' ');
+        return filled;
+    }
+    const std::shared_ptr<const plat::Font> font = findMeasure(getLargestFont(paragraph.lines[0]));
+    const Twips blank = std::max(font->getWidth(u" "), 1);
+    auto countBlanks = [=](Twips gap) { return static_cast<std::size_t>(std::max(gap + blank / 2, 0) / blank); };
+    filled.append(countBlanks(getFirstLineIndent(object, paragraph)), fixedBlank);
+
+    std::vector<Twips> gaps; // that the page has in the places of the tabs
+    for (const pages::Line& line : paragraph.lines) {
+        for (std::size_t i = 1; i < line.segments.size(); ++i) {
+            const pages::Segment& before = line.segments[i - 1];
+            const pages::Segment& next = line.segments[i];
+            gaps.push_back(std::max(next.left - before.left - before.width, before.left - next.left - next.width));
+        }
+    }
+    const auto found = columns.find(std::ranges::count(text, u'\t'));
+    for (std::size_t column = 0;; ++column) {
+        const std::u16string_view part = text.substr(0, text.find(u'\t'));
+        filled += part;
+        if (part.size() == text.size())
+            return filled;
+        if (column >= gaps.size()) {
+            const Twips width = font->getWidth(part);
+            const Twips widest = std::max(width, found == columns.end() ? 0 : found->second[column]);
+            gaps.push_back(((widest + blank) / usualTabWidth + 1) * usualTabWidth - width);
+        }
+        filled.append(std::max<std::size_t>(countBlanks(gaps[column]), 1), u' ');
+        text.remove_prefix(part.size() + 1);
+    }
+}
+
 std::u16string_view CellMaker::getShownText(const pages::Object& object)
+{
+    const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
+    std::u16string_view text = getWholeText(object);
+    auto isIndented = [](const pages::Paragraph& paragraph) { return paragraph.firstLineIndent > 0; };
+    if (text.find(u'\t') == text.npos && std::ranges::none_of(paragraphs, isIndented))
+        return text;
+    const TabColumns columns = object.text.isLaidOut ? TabColumns() : measureColumns(text, object);
+    std::u16string filled;
+    for (std::size_t i = 0;; ++i) {
+        const std::u16string_view part = text.substr(0, text.find(u'\n'));
+        filled += fillGaps(part, object, paragraphs[std::min(i, paragraphs.size() - 1)], columns);
+        if (part.size() == text.size())
+            break;
+        filled += u'\n';
+        text.remove_prefix(part.size() + 1);
+    }
+    m_text = std::move(filled);
+    return m_text;
+}
+
+std::u16string_view CellMaker::getWholeText(const pages::Object& object)
 {
     const std::u16string_view text = object.text.getText(m_text);
     if (takeFurtherLines(object, text))
@@ -316,7 +417,9 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
     if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
         return;
     const pages::Extent text = getTextExtent(object);
-    const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
+    const Twips ofFirstLine =
+        object.text.isLaidOut || object.text.isEmpty() ? 0 : getFirstLineIndent(object, object.text.paragraphs[0]);
+    const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - ofFirstLine - cellLeft;
     Twips room = std::max(distance + usualPadding, least);
     if (cell.style.overflow == Overflow::wraps) // Others widen their column, whose texts so begin at one edge.
         room = std::min(
@@ -325,14 +428,19 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
         static_cast<std::uint8_t>(std::clamp(room / Style::indentationStep, 0, Style::mostIndentation));
 }
 
-CellMaker::Lines CellMaker::breakIntoLines(const xls::Cell& cell, std::u16string_view text, Twips width) const
+CellMaker::Lines CellMaker::breakIntoLines(
+    const xls::Cell& cell, std::u16string_view text, Twips width, Slashes slashes) const
 {
     const std::vector<plat::CharacterBreak> characters = plat::findBreaks(text);
     width = std::max(width, 1);
     Lines lines;
     Twips x = 0;
+    auto mayBreak = [&](std::size_t next) {
+        return characters[next].whiteSpace
+            || (characters[next].softBreak && (slashes == Slashes::mayEndLine || text[next - 1] != u'/'));
+    };
     for (std::size_t start = 0, next = 1; next <= text.size(); ++next) {
-        if (next < text.size() && !characters[next].softBreak && !characters[next].whiteSpace)
+        if (next < text.size() && !mayBreak(next))
             continue;
         const Twips word = measure(cell, text.substr(start, next - start));
         lines.longestWord = std::max(lines.longestWord, word);
@@ -345,6 +453,14 @@ CellMaker::Lines CellMaker::breakIntoLines(const xls::Cell& cell, std::u16string
         start = next;
     }
     return lines;
+}
+
+// Programs break some web addresses behind a slash, and others anywhere.
+std::int32_t CellMaker::countLines(const xls::Cell& cell, std::u16string_view text, Twips width) const
+{
+    const std::int32_t count = breakIntoLines(cell, text, width).count;
+    return text.find(u'/') == text.npos ? count
+                                        : std::max(count, breakIntoLines(cell, text, width, Slashes::endNoLine).count);
 }
 
 Twips CellMaker::getCellWidth(const xls::Cell& cell, Twips textWidth)
@@ -407,8 +523,11 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
             if (wraps)
                 line.appendTo(m_text);
         }
-        if (wraps)
-            lineCount = std::max(lineCount, breakIntoLines(cell, m_text, room).count);
+        if (wraps) {
+            if (paragraph.firstLineIndent > 0 || m_text.find(u'\t') != m_text.npos)
+                m_text = fillGaps(m_text, object, paragraph);
+            lineCount = std::max(lineCount, countLines(cell, m_text, room));
+        }
         if (wraps && !object.text.isLaidOut)
             linesOnPage += breakIntoLines(cell, m_text, object.contentRect.width()).count;
         // Not all lines of a long text are that high.
@@ -436,7 +555,7 @@ std::int32_t CellMaker::countPlainLines(std::u16string_view text, Twips cellWidt
     std::int32_t count = 0;
     for (std::size_t begin = 0; begin <= text.size();) {
         const std::u16string_view paragraph = text.substr(begin, text.find(u'\n', begin) - begin);
-        count += breakIntoLines(cell, paragraph, room).count;
+        count += countLines(cell, paragraph, room);
         begin += paragraph.size() + 1;
     }
     return count;

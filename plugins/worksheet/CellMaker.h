@@ -43,7 +43,12 @@ public:
     void beginPage(); // forgets what it knows by the addresses of the last page
 
 private:
+    using TabColumns = std::map<std::ptrdiff_t, std::vector<Twips>>; // widths by the number of tabs in a line
+    static TabColumns measureColumns(std::u16string_view text, const pages::Object&);
+    std::u16string fillGaps(
+        std::u16string_view text, const pages::Object&, const pages::Paragraph&, const TabColumns& = {}) const;
     std::u16string_view getShownText(const pages::Object&); // is valid until m_text changes
+    std::u16string_view getWholeText(const pages::Object&); // likewise, with tabs
     bool takeFurtherLines(const pages::Object&, std::u16string_view shown);
     bool putValue(xls::Cell&, const pages::Field&, std::u16string_view shown);
     void putNumber(xls::Cell&, double, const pages::Field&);
@@ -55,8 +60,11 @@ private:
         std::int32_t count = 1;
         Twips longestWord = 0;
     };
+    enum class Slashes : std::uint8_t { mayEndLine, endNoLine };
     // Breaks a paragraph as a worksheet program does.
-    Lines breakIntoLines(const xls::Cell&, std::u16string_view paragraph, Twips width) const;
+    Lines breakIntoLines(
+        const xls::Cell&, std::u16string_view paragraph, Twips width, Slashes slashes = Slashes::mayEndLine) const;
+    std::int32_t countLines(const xls::Cell&, std::u16string_view paragraph, Twips width) const;
     Twips measure(const xls::Cell&, std::u16string_view) const;
 
     xls::Workbook& m_book;

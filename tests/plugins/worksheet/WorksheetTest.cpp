@@ -1308,6 +1308,17 @@ TEST_F(Worksheet, eachLineOfATextHasRoom)
     EXPECT_GE(std::stoi(read(vxEFTExcel97, "width(sheet.cell_value(0, 0))")), 1440 + 60);
 }
 
+// The page breaks it behind a slash. Others take it to a line of its own, and break it anywhere.
+TEST_F(Worksheet, aWebAddressHasRoomForAFurtherLine)
+{
+    const char16_t* const address = u"'See https://example.org/auctions/2027/lots/photographs/index for it'";
+    report(u"FormulaFields")(u"Add", u"Address", address);
+    const Late field = place(u"RF", u"{@Address}", 0);
+    field.put(u"CanGrow", true);
+    field.put(u"Width", 3000);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(cells()[-1].value)")), 3 * 230);
+}
+
 // Frames that touch each other and are as wide as their texts lie across the columns of the sheet.
 TEST_F(Worksheet, whatFitsItsFrameFitsItsCell)
 {
@@ -1551,6 +1562,39 @@ TEST_F(Worksheet, textsKeepTheirIndentation)
                   "{style(cell.value).alignment.indent_level for row in sheet.get_rows() for cell in row"
                   " if str(cell.value).startswith('Steel')}"),
         "{2}");
+}
+
+// A line of a cell can't have an indent of its own.
+TEST_F(Worksheet, theFirstLineOfAParagraphIsIndentedByBlanks)
+{
+    report(u"FormulaFields")(u"Add", u"Terms", u"'Steel, weatherproof; spare parts are kept for ten years.'");
+    const Late field = place(u"RF", u"{@Terms}", 0);
+    const Late text = placeText(u"RH", u"Steel, weatherproof; spare parts are kept for ten years.");
+    for (const Late& terms : {field, text}) {
+        terms.put(u"CanGrow", true);
+        terms.put(u"FirstLineIndent", 300);
+        terms.put(u"Width", 2000);
+    }
+    name.put(u"FirstLineIndent", 300); // a text of one line
+    const std::string texts =
+        "[(cell.value.count(chr(160)) > 3, book.xf_list[cell.xf_index].alignment.indent_level) for cell in cells()"
+        " if 'Steel' in str(cell.value) or 'Tea' in str(cell.value)]";
+    EXPECT_EQ(read(vxEFTExcel97, texts), "[(True, 0), (False, 1), (True, 0)]");
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "rows().count(chr(160))"), "0");
+}
+
+// Programs show a tab as nothing.
+TEST_F(Worksheet, blanksStandInThePlaceOfTabs)
+{
+    items.run("update items set name = 'Tea' || char(9) || '10' || char(10) || 'Earl Grey' || char(9) || '5'"
+              " where id = 1");
+    name.put(u"CanGrow", true);
+    placeText(u"RF", u"A\t0117").put(u"Width", 3000);
+    const std::string texts = "[cells()[0].value.splitlines(), cells()[-1].value]";
+    EXPECT_EQ(read(vxEFTExcelDataOnly, texts), "[['Tea 10', 'Earl Grey 5'], 'A 0117']");
+    const std::string shown = read(vxEFTExcel97, texts);
+    EXPECT_THAT(shown, testing::ContainsRegex("'Tea   {5,}10', 'Earl Grey  +5'"));
+    EXPECT_THAT(shown, testing::ContainsRegex("'A  +0117'"));
 }
 
 TEST_F(Worksheet, summariesBecomeFunctionsWhereTheyGiveTheSameResult)
