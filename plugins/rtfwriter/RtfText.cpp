@@ -131,7 +131,7 @@ Twips getSpaceBesideText(const pages::Paragraph& paragraph)
 static bool isTab(const pages::Run& run) { return run.text == u"\t"; }
 
 // A text has stops at equal distances behind its own ones. Word processors count theirs from the edge of the page or
-// cell, and have one more at a hanging indent.
+// cell, and some pass those before a hanging indent.
 static std::vector<pages::TabStop> getTabStops(const pages::Paragraph& paragraph, Twips width)
 {
     constexpr std::size_t mostStops = 50; // Word processors ignore more.
@@ -141,7 +141,7 @@ static std::vector<pages::TabStop> getTabStops(const pages::Paragraph& paragraph
             paragraph.lines, [](const pages::Line& line) { return std::ranges::any_of(line.runs, isTab); }))
         return stops;
     std::erase_if(stops, [=](const pages::TabStop& stop) { return stop.position > end; });
-    Twips last = paragraph.firstLineIndent < 0 ? std::max(paragraph.leftIndent, 0) : 0;
+    Twips last = 0;
     for (const pages::TabStop& stop : stops)
         last = std::max(last, stop.position);
     while (stops.size() < mostStops && (last = (last / betweenTabStops + 1) * betweenTabStops) <= end)

@@ -42,6 +42,35 @@ void RDLinePainter::drawLines(std::int32_t firstLine, std::int32_t endLine)
         const Twips baseline = top + (isExact ? line.height - line.descent : line.ascent);
         for (const Layout::Segment& segment : m_layout.getSegments(line))
             drawSegment(line, segment, baseline);
+        drawTabs(line, baseline);
+    }
+}
+
+// Underlined tabs are lines, such as one to sign on.
+void RDLinePainter::drawTabs(const Layout::Line& line, Twips baseline)
+{
+    const std::span<const Layout::Segment> segments = m_layout.getSegments(line);
+    const std::span<const Layout::Run> runs = m_layout.getRuns(line.firstRun, line.endRun);
+    if (m_layout.m_paragraphs[line.paragraph].isRightToLeft()
+        || std::ranges::none_of(runs, [&](const Layout::Run& run) { return m_layout.isTab(run); }))
+        return;
+    const Twips offset = m_layout.getLineOffset(line, limitLength(m_box.width()));
+    Twips start = line.startX;
+    auto next = segments.begin();
+    for (std::int32_t i = line.firstRun; i < line.endRun; ++i) {
+        if (next != segments.end() && i == next->firstRun) {
+            start = next->textStart + next->totalWidth;
+            i = next->endRun - 1;
+            ++next;
+            continue;
+        }
+        const Layout::Run& tab = runs[i - line.firstRun];
+        const Twips end = next != segments.end() ? next->textStart : line.startX + line.width;
+        const std::uint32_t style = m_layout.m_styles[tab.style].fontColour.font->getFontDesc().style;
+        if ((style & KTFontDesc::underline) != 0 && end > start) {
+            drawRun(tab, {offset + start, baseline}, std::array {LogicalFont::toMeasured(end - start)});
+            start = end;
+        }
     }
 }
 
@@ -134,6 +163,11 @@ void RDLinePainter::drawRun(const Layout::Run& run, TwipPoint leftOfBaseline, st
 // whose other width must not move the letters before it.
 Twips RDLinePainter::shape(const Layout::Run& run, plat::ShapedText& shaped) const
 {
+    if (m_layout.isTab(run)) { // a blank that is stretched
+        (void)plat::shape(m_layout.getFont(run).getMeasuringFont(), u" ", {}, shaped);
+        std::ranges::fill(shaped.advances, 0);
+        return 0;
+    }
     m_layout.shape(run, shaped);
     if (const Twips cell = m_layout.m_styles[run.style].characterSpacing)
         placeInCells(shaped, cell, run.analysis.rightToLeft);

@@ -20,6 +20,7 @@ private:
     using Stretch = std::vector<std::vector<std::int32_t>>;
 
     void drawSegment(const Layout::Line&, const Layout::Segment&, Twips baseline);
+    void drawTabs(const Layout::Line&, Twips baseline);
     Layout::Run withoutLineBelowBreak(const Layout::Line&, Layout::Run) const;
     Stretch findStretch(std::span<const Layout::Run>, Twips extra) const;
     void drawRun(const Layout::Run&, TwipPoint leftOfBaseline, std::span<const std::int32_t> stretch);

@@ -205,6 +205,20 @@ TEST_F(Layout, drawsARangeOfLinesFromTheTop)
     EXPECT_LE(ink.bottom, 200);
 }
 
+// As a line to sign on.
+TEST_F(Layout, drawsUnderlinedTabs)
+{
+    KTFontDesc font = style.fontColour.font->getFontDesc();
+    font.style |= KTFontDesc::underline;
+    style.fontColour.font = fonts.findFont(font);
+    for (const char16_t* text : {u"\t", u"i\t", u"i\ti"}) {
+        layOut(text, 1200);
+        const TwipRect ink = findInk({0, 0, 1200, 1200});
+        EXPECT_LE(ink.left, 15);
+        EXPECT_NEAR(ink.right, std::u16string_view(text).size() == 3 ? 480 : 360, 30);
+    }
+}
+
 TEST_F(Layout, storesARangeOfLines)
 {
     format.tabStops = {{240}};
