@@ -1490,8 +1490,8 @@ TEST_F(Rtf, tabsLeadWhereTheyDoOnThePage)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\fi0\\tx460\\tx820\\tx1180\\tx1540 "));
     rule.put(u"LeftIndent", 800);
     rule.put(u"FirstLineIndent", -800);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\fi-800\\tx1180\\tx1540 "));
-    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("\\fi-800\\tx1080\\tx1440\\"));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\fi-800\\tx460\\tx820\\tx1180\\tx1540 "));
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("\\fi-800\\tx360\\tx720\\tx1080\\tx1440\\"));
 }
 
 // Otherwise some word processors would break a line only before the whole word.
