@@ -82,6 +82,10 @@ std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t ba
     return levels;
 }
 
+// These decide about the forms of the letters beside them.
+constexpr char16_t nonJoiner = 0x200C, joiner = 0x200D;
+constexpr bool isJoiner(UChar32 c) { return c == nonJoiner || c == joiner; }
+
 bool usesDigitsOf(const DigitSubstitution& digits, std::uint16_t scriptBefore, std::uint8_t baseLevel)
 {
     switch (digits.mode) {
@@ -200,6 +204,15 @@ bool keepsOrderWithDigitsFrom(char16_t zero, std::u16string_view run)
     return true;
 }
 
+bool join(char16_t first, char16_t second)
+{
+    auto isAmong = [](char16_t letter, std::initializer_list<UJoiningType> types) {
+        return std::ranges::count(types, u_getIntPropertyValue(letter, UCHAR_JOINING_TYPE)) > 0;
+    };
+    return isAmong(first, {U_JT_DUAL_JOINING, U_JT_LEFT_JOINING, U_JT_JOIN_CAUSING})
+        && isAmong(second, {U_JT_DUAL_JOINING, U_JT_RIGHT_JOINING, U_JT_JOIN_CAUSING});
+}
+
 bool isRightToLeft(std::u16string_view paragraph)
 {
     constexpr char16_t firstHebrew = 0x0590; // no character before it is written from right to left
@@ -267,7 +280,7 @@ void itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitS
         UChar32 c = 0;
         U16_NEXT(paragraph.data(), next, paragraph.size(), c);
         const std::uint16_t script = static_cast<std::uint16_t>(scriptOf(c));
-        const bool control = c == u'\t' || u_iscntrl(c);
+        const bool control = u_iscntrl(c) && !isJoiner(c);
         const bool digit = isAsciiDigit(c);
         if (script != USCRIPT_COMMON)
             scriptBefore = script;
@@ -390,9 +403,17 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
                 add({.glyph = character.glyph, .advance = character.advance}, i);
             }
         } else {
-            const std::shared_ptr<const ShapedWord> shaped = typeface.shapeWord({word, script, analysis.rightToLeft});
-            for (const ShapedGlyph& glyph : shaped->glyphs)
-                add(glyph, start + glyph.cluster);
+            const std::u16string_view joinerBefore(&joiner, analysis.joinsBefore && start == 0);
+            const std::u16string_view joinerAfter(&joiner, analysis.joinsAfter && end == text.size());
+            std::u16string joined;
+            if (!joinerBefore.empty() || !joinerAfter.empty())
+                joined.append(joinerBefore).append(word).append(joinerAfter);
+            const std::shared_ptr<const ShapedWord> shaped =
+                typeface.shapeWord({joined.empty() ? word : joined, script, analysis.rightToLeft});
+            for (const ShapedGlyph& glyph : shaped->glyphs) {
+                if (const std::size_t at = glyph.cluster - joinerBefore.size(); at < word.size())
+                    add(glyph, start + at);
+            }
         }
     }
     out.clusters.resize(text.size(), out.clusters.empty() ? std::uint16_t {0} : out.clusters.back());

@@ -27,6 +27,8 @@ struct ScriptAnalysis {
     bool rightToLeft = false;
     bool noGlyphIndices = false; // the 16-bit codes are characters: nothing is shaped
     char16_t zeroDigit = 0; // digits 0 to 9 are shown as the ten characters from here; 0: as they are
+    bool joinsBefore = false; // to the letter before the run, which has another format
+    bool joinsAfter = false;
 
     bool operator==(const ScriptAnalysis&) const = default;
 };
@@ -43,6 +45,9 @@ const DigitSubstitution& getDigitSubstitution(); // of the user's locale, looked
 std::u16string withDigitsFrom(char16_t zero, std::u16string_view run);
 // Whether these digits stand in the same order as 0 to 9 do. Arabic ones change places around signs and blanks.
 bool keepsOrderWithDigitsFrom(char16_t zero, std::u16string_view run);
+
+// Whether letters such as Arabic ones have the forms that join them, if the second follows the first.
+bool join(char16_t first, char16_t second);
 
 // Returns whether the paragraph's first letter is Hebrew, Arabic or of another script that runs from right to left.
 bool isRightToLeft(std::u16string_view paragraph);

@@ -93,6 +93,40 @@ std::string filterRows(std::string_view bytes, std::size_t rowLength, std::size_
 
 constexpr std::uint32_t colourBits = 0xFFFFFF;
 
+// Viewers that scale a picture mix neighbouring pixels, also with those that aren't seen. So these get the colour of a
+// visible one beside them in the same part.
+Bitmap withColoursBesideEdges(const Bitmap& bitmap, const Rect& part)
+{
+    constexpr std::uint32_t opacity = 0xFF000000;
+    Bitmap result = bitmap;
+    result.pixelsChanged();
+    std::vector<bool> isKnown(result.pixels.size());
+    auto indexOf = [&](std::int32_t x, std::int32_t y) {
+        return static_cast<std::size_t>(y) * static_cast<std::size_t>(bitmap.width) + static_cast<std::size_t>(x);
+    };
+    auto fill = [&](std::int32_t x, std::int32_t y, std::int32_t step) {
+        const std::size_t index = indexOf(x, y);
+        isKnown[index] = isKnown[index] || (result.pixels[index] & opacity) != 0;
+        for (const auto& [besideX, besideY] : {std::pair(x - step, y), {x, y - step}}) {
+            const bool isInside =
+                besideX >= part.left && besideX < part.right && besideY >= part.top && besideY < part.bottom;
+            if (isKnown[index] || !isInside || !isKnown[indexOf(besideX, besideY)])
+                continue;
+            result.pixels[index] = result.pixels[indexOf(besideX, besideY)] & ~opacity;
+            isKnown[index] = true;
+        }
+    };
+    for (std::int32_t y = part.top; y < part.bottom; ++y) {
+        for (std::int32_t x = part.left; x < part.right; ++x)
+            fill(x, y, 1);
+    }
+    for (std::int32_t y = part.bottom; y-- > part.top;) {
+        for (std::int32_t x = part.right; x-- > part.left;)
+            fill(x, y, -1);
+    }
+    return result;
+}
+
 // Returns the colours of a picture that has at most two, as a scanned page does.
 std::optional<std::array<std::uint32_t, 2>> findTwoColours(const Bitmap& bitmap, const Rect& part)
 {
@@ -274,9 +308,11 @@ PdfObject PdfImages::writePixels(
     return m_file.addCompressedStream(entries, asCharacters(std::span(*compressed)));
 }
 
-PdfObject PdfImages::write(const Bitmap& bitmap, const Rect& part, Smooth smooth)
+PdfObject PdfImages::write(const Bitmap& source, const Rect& part, Smooth smooth)
 {
     enum { opacity = 24, red = 16, green = 8, blue = 0 };
+    const Bitmap coloured = source.hasOpacity ? withColoursBesideEdges(source, part) : Bitmap();
+    const Bitmap& bitmap = source.hasOpacity ? coloured : source;
     auto describe = [&](std::string_view colourSpace, int bits = 8) {
         PdfText entries;
         entries << "/Subtype/Image/Width " << part.width() << "/Height " << part.height() << "/BitsPerComponent "

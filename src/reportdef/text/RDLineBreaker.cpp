@@ -69,6 +69,8 @@ void RDLineBreaker::takeRuns(std::int32_t end)
 {
     while (m_position < end) {
         Layout::Run run = m_layout.m_runs[m_run];
+        run.analysis.joinsBefore = run.analysis.joinsBefore && run.start == m_position;
+        run.analysis.joinsAfter = run.analysis.joinsAfter && run.end <= end;
         if (run.end <= end)
             ++m_run;
         run.start = m_position;

@@ -120,7 +120,13 @@ void RDScriptTextLayout::addParagraph(
                 ++item;
             Run run {position, std::min(range.end, getItemEnd(item)), range.style};
             if (!items.empty()) {
+                auto joinsAt = [&](std::int32_t place) {
+                    return place > start + static_cast<std::int32_t>(items[item].start) && place < getItemEnd(item)
+                        && plat::join(m_text[place - 1], m_text[place]);
+                };
                 run.analysis = items[item].analysis;
+                run.analysis.joinsBefore = joinsAt(run.start);
+                run.analysis.joinsAfter = joinsAt(run.end);
                 run.isPlain = false;
             }
             addRuns(run);
@@ -153,10 +159,13 @@ void RDScriptTextLayout::addRuns(Run run)
         run.analysis.noGlyphIndices = !getSavedDataOptionGroup().complexScriptSupport
             || getFont(run).getCharacterSet() == plat::symbolCharacterSet;
     }
+    const bool joinsAfter = run.analysis.joinsAfter;
     for (const std::int32_t end = run.end; run.start < end; run.start = run.end) {
         run.end = run.start + static_cast<std::int32_t>(findRunLength(getText(run.start, end)));
+        run.analysis.joinsAfter = joinsAfter && run.end == end;
         m_runs.push_back(run);
         measure(run);
+        run.analysis.joinsBefore = false;
     }
 }
 

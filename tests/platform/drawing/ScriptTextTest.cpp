@@ -240,6 +240,23 @@ TEST(ScriptText, justifiesBlanksBeforeCharacters)
     EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {13, 12, 10}));
 }
 
+TEST(ScriptText, lettersJoinAcrossJoinersAndFormats)
+{
+    EXPECT_EQ(itemise(u"\u0DC1\u0DCA\u200D\u0DBB\u0DD3", 0, {}).size(), 1U); // a Sinhala syllable
+    const std::u16string_view word = u"\u0645\u0645\u0645";
+    ShapedText whole, part;
+    ASSERT_EQ(shape(*arial(), word, {.script = 2, .rightToLeft = true}, whole), S_OK);
+    for (std::size_t i = 0; i < word.size(); ++i) {
+        const ScriptAnalysis analysis {
+            .script = 2, .rightToLeft = true, .joinsBefore = i > 0, .joinsAfter = i + 1 < word.size()};
+        ASSERT_EQ(shape(*arial(), word.substr(i, 1), analysis, part), S_OK);
+        EXPECT_EQ(part.glyphs[0], whole.glyphs[i]) << i;
+        EXPECT_EQ(part.width, whole.advances[i]) << i;
+    }
+    EXPECT_TRUE(join(u'\u0645', u'\u0627'));
+    EXPECT_FALSE(join(u'\u0627', u'\u0645')); // which never joins to the next letter
+}
+
 // They may come from another system. Only the letter with its accent is in the font.
 TEST(ScriptText, accentsThatAreStoredApartAreThoseOfTheFont)
 {

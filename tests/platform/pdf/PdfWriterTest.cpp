@@ -293,6 +293,26 @@ TEST_F(Pdf, hasNoPixelsThatWereCutOff)
 }
 
 // A picture without noise, as of a screen or a drawing program
+// Viewers mix the colours of pixels that aren't seen into the edges.
+TEST_F(Pdf, aLightLogoHasNoDarkEdges)
+{
+    Bitmap disc = whiteBitmap(90, 90);
+    disc.hasOpacity = true;
+    for (int i = 0; i < 90 * 90; ++i) {
+        if (std::hypot(i / 90 - 45, i % 90 - 45) < 40)
+            disc.pixels[i] = 0xFFFFE066;
+        else
+            disc.pixels[i] = 0;
+    }
+    write(smallPage, [&](Surface& surface) {
+        surface.drawBitmap(disc, {0, 0, 90, 90}, {20, 20, 157, 157}, Smooth::yes);
+    });
+    outputOf("pdftoppm -gray -singlefile -r 96 " + path + " " + folder / "logo");
+    const std::string grey = contentOf(folder / "logo.pgm");
+    const auto isDark = [](char pixel) { return static_cast<unsigned char>(pixel) < 0xC0; };
+    EXPECT_TRUE(std::ranges::none_of(grey.substr(grey.find("255\n") + 4), isDark));
+}
+
 TEST_F(Pdf, storesSmoothColoursAsSmallAsAPngFile)
 {
     Bitmap sky = whiteBitmap(1000, 800);
