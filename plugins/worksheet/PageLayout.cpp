@@ -71,6 +71,7 @@ private:
     static void separateFromSection(const pages::Section&, std::span<Item>);
     TwipRect getPlace(const pages::Object&, const pages::Section&, const pages::Object* subreport) const;
     std::size_t findGridEdge(Twips);
+    std::size_t findStartOfPiece(Twips left);
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
     void endBesideBoxes();
     void makeRows(Sections);
@@ -345,8 +346,9 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
     std::size_t columnAfterGrid = 0;
     for (const pages::Object& object : section.objects) {
         if (object.grid) {
-            std::size_t firstColumn = findGridEdge(object.rect.left);
-            if (isFurtherPiece(section, object)) {
+            const bool isFurther = isFurtherPiece(section, object);
+            std::size_t firstColumn = isFurther ? findStartOfPiece(object.rect.left) : findGridEdge(object.rect.left);
+            if (isFurther) {
                 firstColumn = std::min(std::max(firstColumn, columnAfterGrid), xls::maxColumns - 1);
                 block.columnBreaks.push_back(firstColumn);
             }
@@ -577,6 +579,8 @@ bool PageCells::giveWayToTexts(const Picture& picture)
         return false;
     pages::Box& box = picture.liesBelow ? m_lowestBoxes.emplace_back(m_boxes[picture.box]) : m_boxes[picture.box];
     box.border.background = colour.value_or(behind);
+    for (const auto& text : texts | std::views::filter(std::not_fn(suits)))
+        m_lowestBoxes.push_back({text.first->rect, {.background = getColour(text.second).value_or(behind)}});
     return true;
 }
 
@@ -611,6 +615,19 @@ std::size_t PageCells::findGridEdge(Twips place)
         }
     }
     return nearest;
+}
+
+// Returns the column with which a further page of a wide cross-tab begins. Behind those that the report needs, all have
+// one size, and each page gets as many as it has room for. A further one would make the print of the sheet smaller.
+std::size_t PageCells::findStartOfPiece(Twips left)
+{
+    const Twips page = std::max(m_page->printableSize.width, 1);
+    const std::size_t first = std::max(m_columns.findNearestEdge(page), m_columns.getCount());
+    const Twips distance = left - m_columns.getStart(first);
+    if (distance <= closeToEdge)
+        return findGridEdge(left);
+    const auto pages = static_cast<std::size_t>((distance + page / 2) / page);
+    return first + pages * static_cast<std::size_t>(std::max(page / m_columns.getSize(first), 1));
 }
 
 // Each column of a cross-tab gets whole columns of the sheet, at least one. Returns the column after the last.
@@ -877,7 +894,8 @@ void PageCells::takeCellsUnderPictures()
     }
 }
 
-// A mark gets free cells of a row that has room, if it can't have its own ones.
+// A mark gets free cells of a row that has room, if it can't have its own ones. Between a total and its caption it
+// would be taken for a part of that.
 void PageCells::moveToFreeRow(Item& item)
 {
     if (!item.isMark())
@@ -895,10 +913,12 @@ void PageCells::moveToFreeRow(Item& item)
     const pages::Extent text = getTextExtent(*item.object);
     const double shape = 1. * getHeight(item.object->text) / std::max(text.right - text.left, 1);
     const TwipRect wanted = item.rect;
-    std::tuple<Twips, bool, Twips> best; // the height that the mark can have, whether it is alone, and how near it is
+    // Whether it has room beside all texts of the row, its height there, whether it is alone, and how near it is.
+    std::tuple<bool, Twips, bool, Twips> best;
     for (std::size_t row = 0; row < m_rows.getCount(); ++row) {
         const Twips distance = std::abs(m_rows.getStart(row) - std::midpoint(wanted.top, wanted.bottom));
         const bool isAlone = isWhollyFree(row);
+        const std::vector<bool>& isTaken = m_isTaken[row];
         for (std::size_t first = range.firstColumn, end = first; first <= range.lastColumn; first = end + 1) {
             for (end = first; end <= range.lastColumn && isFree(row, end);)
                 ++end;
@@ -906,7 +926,10 @@ void PageCells::moveToFreeRow(Item& item)
                 m_columns.getStart(first), m_rows.getStart(row), m_columns.getStart(end), m_rows.getStart(row + 1)};
             const Twips height =
                 std::min({room.height(), pages::limit(std::llround(room.width() * shape)), 2 * usualRowHeight});
-            if (const std::tuple rating(height, isAlone, -distance); end > first && rating > best) {
+            const bool isBetween = std::ranges::count(isTaken | std::views::take(first), true) > 0
+                && std::ranges::count(isTaken | std::views::drop(end), true) > 0;
+            const std::tuple rating(!isBetween && height >= usualRowHeight, height, isAlone, -distance);
+            if (end > first && rating > best) {
                 best = rating;
                 item.rect = room;
                 item.isCrowded = true;
@@ -1033,8 +1056,14 @@ void PageCells::fill(const Item& item)
         || (range.firstColumn > 0
             && block.rows[range.firstRow].cells[range.firstColumn - 1].style.right != xls::Edge());
     const bool followsFrame = isBehindLine && m_framedColumns.contains(range.firstColumn);
-    const bool isBehindGap = isAtLeft && !followsFrame && item.rect.left - left >= closeToEdge;
-    m_cells.indent(cell, *item.object, left - item.columnShift, width, isBehindGap ? xls::Style::indentationStep : 0);
+    // The line of its own frame may lie a little beside the edge of the cell, such as before the first column.
+    const bool isFramed = isAtLeft && item.object->border.left != vxLSNoLine && !item.isCrowded;
+    const pages::Extent text = getTextExtent(*item.object);
+    const bool isBehindGap = isAtLeft
+        && (isFramed ? text.left + item.columnShift - item.rect.left >= xls::Style::indentationStep / 2
+                     : !followsFrame && item.rect.left - left >= closeToEdge);
+    m_cells.indent(cell, *item.object, (isFramed ? item.rect.left : left) - item.columnShift, width,
+        isBehindGap ? xls::Style::indentationStep : 0);
     if (isAtLeft && cell.style.indentation == 0 && (followsFrame || getBox(*item.object).hasLines()))
         m_framedColumns.insert(range.firstColumn);
     else if (isAtLeft)
@@ -1046,7 +1075,6 @@ void PageCells::fill(const Item& item)
     Twips height = m_cells.getNeededHeight(cell, *item.object, width);
     // If a text needs more lines here than on the page, its columns become as wide as its lines there. One across the
     // page rather takes a single further line, or the tables on it would become wider.
-    const pages::Extent text = getTextExtent(*item.object);
     if (const Twips wanted = CellMaker::getCellWidth(cell, text.right - text.left);
         width < wanted && cell.style.overflow == xls::Style::Overflow::wraps) {
         const Twips line = getHeight(item.object->text.paragraphs[0].lines[0]);

@@ -88,6 +88,20 @@ TEST_F(WideCrossTab, eachValueStandsUnderItsHeadingOnAnyPaper)
     }
 }
 
+// One with a further column would make the print of the whole sheet smaller.
+TEST_F(WideCrossTab, itsPagesHaveEquallyManyColumnsBelowAList)
+{
+    report(u"Database")(u"Tables")(u"Add", text(work.getPath()), u"work");
+    name.put(u"Suppress", false);
+    section(u"D").put(u"Suppress", false);
+    addCrossTab(section(u"RF"))(u"ColumnGroups")(u"Add", u"{work.team}");
+    section(u"RF").put(u"NewPageBefore", true);
+    report.put(u"BottomMargin", 0);
+    report.put(u"RightMargin", 6800);
+    const std::string breaks = "[column for column, _, _ in sheet.vertical_page_breaks]";
+    EXPECT_EQ(read(vxEFTExcel97, "{b - a for a, b in zip(" + breaks + ", " + breaks + "[1:])}"), "{3}");
+}
+
 // Both have objects of the same names, and go on over the page.
 TEST_F(WideCrossTab, subreportsSideBySideKeepTheirOwnRowsAndTexts)
 {

@@ -274,6 +274,19 @@ TEST_F(Worksheet, textsInEqualBoxesAreEquallyIndented)
         "([0, 338, 676], [1, 1, 1])");
 }
 
+// The line of the first one lies beside the first column.
+TEST_F(Worksheet, textsInFramesOfTheirOwnAreEquallyIndented)
+{
+    for (const std::int32_t left : {0, 2000, 4000}) {
+        const Late cell = placeText(u"RH", left == 0 ? u"a" : left == 2000 ? u"b" : u"c", left);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            cell.put(side, +vxLSSingleLine);
+        cell.put(u"Width", 1940);
+        cell.put(u"LeftIndent", 80);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "[style(text).alignment.indent_level for text in 'abc']"), "[1, 1, 1]");
+}
+
 // The texts beside them begin at other places.
 TEST_F(Worksheet, rowsOfFramesStayEqual)
 {
@@ -1449,6 +1462,20 @@ TEST_F(Worksheet, aMarkBelowTheTextsDividesNoRow)
     EXPECT_EQ(read(vxEFTExcel97, "[find(price) for price in (1234.5, -0.125, 7)]"), "[(0, 1), (1, 1), (2, 1)]");
 }
 
+TEST_F(Worksheet, aMarkBelowTheTextsStandsInNoTotal)
+{
+    section(u"RF").put(u"Height", 400);
+    placeText(u"RF", u"Total").put(u"Height", 400);
+    placeText(u"RF", u"4.00", 7000).put(u"Height", 400);
+    report(u"Areas")[u"RF"](u"Sections")(u"Add").put(u"Height", 280);
+    const Late mark = placeText(u"PH", u"DRAFT");
+    mark(u"Font").put(u"Size", 30);
+    mark.put(u"Width", 8000);
+    mark.put(u"Height", 700);
+    section(u"PH").put(u"UnderlaySection", true);
+    EXPECT_EQ(read(vxEFTExcel97, "row(find('DRAFT')[0]).strip('|')"), "'DRAFT'");
+}
+
 TEST_F(Worksheet, aMarkBelowTheTextsStaysBesidePictures)
 {
     savePicture(folder / "photo.png", {.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
@@ -1823,6 +1850,22 @@ TEST_F(Worksheet, aBannerBelowItsTitleEndsWhereItDoesOnThePage)
                                ".pattern_colour_index] == (0, 0, 255) for c in range(sheet.row_len(r)))";
     EXPECT_EQ(
         read(vxEFTExcel97, "sum(sheet.rowinfo_map[r].height for r in range(sheet.nrows) if " + isBlue + ")"), "900");
+}
+
+TEST_F(Worksheet, aWhiteTextOnLetterPaperKeepsTheColourBehindIt)
+{
+    const plat::Bitmap paper {.width = 1, .height = 4, .pixels = {0xFF0000FF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF}};
+    savePicture(folder / "paper.png", paper);
+    section(u"RH").put(u"UnderlaySection", true);
+    const Late picture = section(u"RH")(u"AddPictureObject", text(folder / "paper.png"), 0, 0);
+    picture.put(u"Width", 3000);
+    picture.put(u"Height", 3000);
+    section(u"PH").put(u"Height", 3000);
+    placeText(u"PH", u"Title").put(u"TextColor", 0xFFFFFF);
+    placeText(u"PH", u"Yours").put(u"Top", 2500);
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "[book.colour_map[style(text).background.pattern_colour_index] for text in ('Title', 'Yours')]"),
+        "[(0, 0, 255), (255, 255, 255)]");
 }
 
 TEST_F(WorksheetOfPages, eachPlaceOfAChartHasItsOwnPicture)
