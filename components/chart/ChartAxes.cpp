@@ -275,7 +275,7 @@ ChartAxes::Across ChartAxes::planAcross(const ChartAxis& axis, double length, do
             double width = slot - textGap;
             if (const std::optional<double> broken = findWidestBroken(width, lines, longWords)) {
                 // With the room of the others, "02 Feb" is broken as "01 March" is.
-                if (findWidestBroken(*broken, lines, longWords))
+                if (longWords == shortened && findWidestBroken(*broken, lines, longWords))
                     width = *broken;
                 return Across {
                     1, lines, false, width, static_cast<double>(lines - 1) * line + straight.height, longWords};

@@ -123,9 +123,10 @@ void CellMaker::beginPage()
 static Twips getFirstLineIndent(const pages::Object& object, const pages::Paragraph& paragraph)
 {
     const bool isAtEdge = paragraph.alignment == vxLeftAlign || paragraph.alignment == vxJustified;
-    if (paragraph.firstLineIndent <= 0 || !isAtEdge || isTurned(object))
-        return 0;
     const pages::Line& line = paragraph.lines[0];
+    const bool hasTab = object.text.isLaidOut && !line.runs.empty() && line.runs[0].text == u"\t";
+    if ((paragraph.firstLineIndent <= 0 && !hasTab) || !isAtEdge || isTurned(object))
+        return 0;
     if (!object.text.isLaidOut) {
         const bool isBeforePageBreak =
             object.continues && !object.isContinued && &paragraph == &object.text.paragraphs.front();
@@ -184,17 +185,19 @@ std::u16string CellMaker::fillGaps(std::u16string_view text, const pages::Object
         }
     }
     const auto found = columns.find(std::ranges::count(text, u'\t'));
-    for (std::size_t column = 0;; ++column) {
+    for (std::size_t column = 0, gap = 0;; ++column) {
         const std::u16string_view part = text.substr(0, text.find(u'\t'));
         filled += part;
         if (part.size() == text.size())
             return filled;
-        if (column >= gaps.size()) {
-            const Twips width = font->getWidth(part);
-            const Twips widest = std::max(width, found == columns.end() ? 0 : found->second[column]);
-            gaps.push_back(((widest + blank) / usualTabWidth + 1) * usualTabWidth - width);
-        }
-        filled.append(std::max<std::size_t>(countBlanks(gaps[column]), 1), u' ');
+        const Twips width = font->getWidth(part);
+        const Twips widest = std::max(width, found == columns.end() ? 0 : found->second[column]);
+        Twips room = ((widest + blank) / usualTabWidth + 1) * usualTabWidth - width;
+        if (object.text.isLaidOut && part.empty()) // The first of several tabs gets all of the gap.
+            room = 0;
+        else if (gap < gaps.size())
+            room = gaps[gap++];
+        filled.append(std::max<std::size_t>(countBlanks(room), room > 0 ? 1 : 0), u' ');
         text.remove_prefix(part.size() + 1);
     }
 }

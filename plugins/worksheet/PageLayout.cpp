@@ -339,6 +339,15 @@ static bool isBanner(const pages::Object& object)
     return !object.showsGroups && object.contentRect.width() >= 3 * object.contentRect.height();
 }
 
+// The page may show only the first line of a string, which is blank, where the cell has all of them.
+static bool showsNothing(const pages::Object& object)
+{
+    const auto* string = object.field ? std::get_if<KTString>(&object.field->value) : nullptr;
+    const bool hasFurtherLines = string && string->view().find_first_of(u"\r\n") != std::u16string_view::npos
+        && string->view().find_first_not_of(u" \t\r\n") != std::u16string_view::npos;
+    return !getBox(object).isVisible() && hasOnlyBlanks(object) && !hasFurtherLines;
+}
+
 void PageCells::collect(const pages::Section& section, const pages::Object* subreport)
 {
     const auto first = std::ssize(m_items);
@@ -357,7 +366,7 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             pages::Border border = isFramedPicture(object) ? pages::Border() : object.border;
             border.background = object.picture ? pages::noColour : border.background;
             m_boxes.push_back({reachToLines(object, section), border});
-        } else if (getBox(object).isVisible() || !hasOnlyBlanks(object)) { // Others would take cells from what is seen.
+        } else if (!showsNothing(object)) { // Others would take cells from what is seen.
             Item& item = m_items.emplace_back(
                 Item {&object, subreport ? nullptr : &section, getPlace(object, section, subreport)});
             if (!getBox(object).isVisible())

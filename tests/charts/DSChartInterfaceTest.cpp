@@ -243,6 +243,22 @@ TEST(ChartDrawing, theNamesOfMonthsHaveAllOneLineOrAllTwo)
     }
 }
 
+TEST(ChartDrawing, aNameThatFitsIsWholeBesideABrokenOne)
+{
+    TestChart chart(Type::sideBySideBar, {{1, 2}});
+    chart.grid.setColumnLabel(0, u"WWWWWWWWWWWWWW");
+    chart.grid.setColumnLabel(1, u"Mobilesites");
+    chart.update();
+    for (Twips width = 3000; width < 4600; width += 20) {
+        bool isWhole = false, isBroken = false;
+        for (const ChartItem& item : chart.graph.getPicture({width, 2600}).items) {
+            isWhole |= item.text && item.text->text == u"Mobilesites";
+            isBroken |= item.text && item.text->text == u"Mobilesite";
+        }
+        EXPECT_TRUE(isWhole || !isBroken) << width;
+    }
+}
+
 // Such a chart has 9 cm, of which the names would take more than they leave.
 TEST(ChartDrawing, aLegendDoesntRepeatTheNamesOfBarsInShort)
 {

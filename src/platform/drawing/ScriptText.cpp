@@ -204,13 +204,20 @@ bool keepsOrderWithDigitsFrom(char16_t zero, std::u16string_view run)
     return true;
 }
 
-bool join(char16_t first, char16_t second)
+bool joinsAt(std::u16string_view text, std::size_t place)
 {
-    auto isAmong = [](char16_t letter, std::initializer_list<UJoiningType> types) {
-        return std::ranges::count(types, u_getIntPropertyValue(letter, UCHAR_JOINING_TYPE)) > 0;
+    auto getType = [&](std::size_t i) { return u_getIntPropertyValue(text[i], UCHAR_JOINING_TYPE); };
+    auto isAmong = [](std::int32_t type, std::initializer_list<UJoiningType> types) {
+        return std::ranges::count(types, type) > 0;
     };
-    return isAmong(first, {U_JT_DUAL_JOINING, U_JT_LEFT_JOINING, U_JT_JOIN_CAUSING})
-        && isAmong(second, {U_JT_DUAL_JOINING, U_JT_RIGHT_JOINING, U_JT_JOIN_CAUSING});
+    std::size_t before = place, after = place; // passing vowel marks
+    while (before > 0 && getType(before - 1) == U_JT_TRANSPARENT)
+        --before;
+    while (after < text.size() && getType(after) == U_JT_TRANSPARENT)
+        ++after;
+    return before > 0 && after < text.size()
+        && isAmong(getType(before - 1), {U_JT_DUAL_JOINING, U_JT_LEFT_JOINING, U_JT_JOIN_CAUSING})
+        && isAmong(getType(after), {U_JT_DUAL_JOINING, U_JT_RIGHT_JOINING, U_JT_JOIN_CAUSING});
 }
 
 bool isRightToLeft(std::u16string_view paragraph)

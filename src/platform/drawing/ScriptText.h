@@ -46,8 +46,8 @@ std::u16string withDigitsFrom(char16_t zero, std::u16string_view run);
 // Whether these digits stand in the same order as 0 to 9 do. Arabic ones change places around signs and blanks.
 bool keepsOrderWithDigitsFrom(char16_t zero, std::u16string_view run);
 
-// Whether letters such as Arabic ones have the forms that join them, if the second follows the first.
-bool join(char16_t first, char16_t second);
+// Whether the letters beside this place have forms that join them, as Arabic ones do.
+bool joinsAt(std::u16string_view text, std::size_t place);
 
 // Returns whether the paragraph's first letter is Hebrew, Arabic or of another script that runs from right to left.
 bool isRightToLeft(std::u16string_view paragraph);

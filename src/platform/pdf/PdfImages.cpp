@@ -93,36 +93,41 @@ std::string filterRows(std::string_view bytes, std::size_t rowLength, std::size_
 
 constexpr std::uint32_t colourBits = 0xFFFFFF;
 
-// Viewers that scale a picture mix neighbouring pixels, also with those that aren't seen. So these get the colour of a
-// visible one beside them in the same part.
+// Viewers that scale a picture mix neighbouring pixels, also with those that aren't seen. So these get the colour of
+// the nearest visible one in the same part.
 Bitmap withColoursBesideEdges(const Bitmap& bitmap, const Rect& part)
 {
+    using Pixels = std::vector<std::pair<std::int32_t, std::int32_t>>;
     constexpr std::uint32_t opacity = 0xFF000000;
     Bitmap result = bitmap;
     result.pixelsChanged();
-    std::vector<bool> isKnown(result.pixels.size());
+    std::vector<bool> isFilled(result.pixels.size());
     auto indexOf = [&](std::int32_t x, std::int32_t y) {
         return static_cast<std::size_t>(y) * static_cast<std::size_t>(bitmap.width) + static_cast<std::size_t>(x);
     };
-    auto fill = [&](std::int32_t x, std::int32_t y, std::int32_t step) {
-        const std::size_t index = indexOf(x, y);
-        isKnown[index] = isKnown[index] || (result.pixels[index] & opacity) != 0;
-        for (const auto& [besideX, besideY] : {std::pair(x - step, y), {x, y - step}}) {
-            const bool isInside =
-                besideX >= part.left && besideX < part.right && besideY >= part.top && besideY < part.bottom;
-            if (isKnown[index] || !isInside || !isKnown[indexOf(besideX, besideY)])
+    auto spread = [&](std::int32_t fromX, std::int32_t fromY, Pixels& filled) {
+        for (const auto& [x, y] :
+            {std::pair(fromX - 1, fromY), {fromX + 1, fromY}, {fromX, fromY - 1}, {fromX, fromY + 1}}) {
+            if (x < part.left || x >= part.right || y < part.top || y >= part.bottom)
                 continue;
-            result.pixels[index] = result.pixels[indexOf(besideX, besideY)] & ~opacity;
-            isKnown[index] = true;
+            std::uint32_t& pixel = result.pixels[indexOf(x, y)];
+            if ((pixel & opacity) != 0 || isFilled[indexOf(x, y)])
+                continue;
+            pixel = result.pixels[indexOf(fromX, fromY)] & ~opacity;
+            isFilled[indexOf(x, y)] = true;
+            filled.emplace_back(x, y);
         }
     };
+    Pixels ring;
     for (std::int32_t y = part.top; y < part.bottom; ++y) {
-        for (std::int32_t x = part.left; x < part.right; ++x)
-            fill(x, y, 1);
+        for (std::int32_t x = part.left; x < part.right; ++x) {
+            if ((result.pixels[indexOf(x, y)] & opacity) != 0)
+                spread(x, y, ring);
+        }
     }
-    for (std::int32_t y = part.bottom; y-- > part.top;) {
-        for (std::int32_t x = part.right; x-- > part.left;)
-            fill(x, y, -1);
+    for (Pixels next; !ring.empty(); ring = std::exchange(next, {})) {
+        for (const auto& [x, y] : ring)
+            spread(x, y, next);
     }
     return result;
 }

@@ -15,9 +15,7 @@ std::optional<RDTabStop> RDParagraphFormat::getNextTabStop(Twips x, Twips limit)
     auto found = std::ranges::upper_bound(tabStops, x, {}, &RDTabStop::position);
     if (found != tabStops.end() && found->position <= limit)
         return *found;
-    std::int64_t position = (std::int64_t {x} / defaultTabWidth + 1) * defaultTabWidth;
-    if (indents.firstLine < 0 && indents.left > x) // The text beside a number or bullet stands above its next lines.
-        position = std::min<std::int64_t>(position, indents.left);
+    const std::int64_t position = (std::int64_t {x} / defaultTabWidth + 1) * defaultTabWidth;
     return position <= limit ? std::optional(RDTabStop {static_cast<Twips>(position)}) : std::nullopt;
 }
 

@@ -46,13 +46,14 @@ void RDLinePainter::drawLines(std::int32_t firstLine, std::int32_t endLine)
     }
 }
 
-// Underlined tabs are lines, such as one to sign on.
+// Underlined tabs are lines, such as one to sign on. The last one before a text ends where that begins.
 void RDLinePainter::drawTabs(const Layout::Line& line, Twips baseline)
 {
+    const Layout::Paragraph& paragraph = m_layout.m_paragraphs[line.paragraph];
     const std::span<const Layout::Segment> segments = m_layout.getSegments(line);
     const std::span<const Layout::Run> runs = m_layout.getRuns(line.firstRun, line.endRun);
-    if (m_layout.m_paragraphs[line.paragraph].isRightToLeft()
-        || std::ranges::none_of(runs, [&](const Layout::Run& run) { return m_layout.isTab(run); }))
+    auto isTab = [&](const Layout::Run& run) { return m_layout.isTab(run); };
+    if (paragraph.isRightToLeft() || std::ranges::none_of(runs, isTab))
         return;
     const Twips offset = m_layout.getLineOffset(line, limitLength(m_box.width()));
     Twips start = line.startX;
@@ -65,12 +66,13 @@ void RDLinePainter::drawTabs(const Layout::Line& line, Twips baseline)
             continue;
         }
         const Layout::Run& tab = runs[i - line.firstRun];
-        const Twips end = next != segments.end() ? next->textStart : line.startX + line.width;
+        const std::optional<RDTabStop> stop = paragraph.format.getNextTabStop(start, paragraph.lineEnd);
+        const bool endsAtText = next != segments.end() && i + 1 == next->firstRun;
+        const Twips end = endsAtText ? next->textStart : stop ? stop->position : start;
         const std::uint32_t style = m_layout.m_styles[tab.style].fontColour.font->getFontDesc().style;
-        if ((style & KTFontDesc::underline) != 0 && end > start) {
+        if ((style & KTFontDesc::underline) != 0 && end > start)
             drawRun(tab, {offset + start, baseline}, std::array {LogicalFont::toMeasured(end - start)});
-            start = end;
-        }
+        start = end;
     }
 }
 

@@ -120,13 +120,11 @@ void RDScriptTextLayout::addParagraph(
                 ++item;
             Run run {position, std::min(range.end, getItemEnd(item)), range.style};
             if (!items.empty()) {
-                auto joinsAt = [&](std::int32_t place) {
-                    return place > start + static_cast<std::int32_t>(items[item].start) && place < getItemEnd(item)
-                        && plat::join(m_text[place - 1], m_text[place]);
-                };
+                const std::int32_t itemStart = start + static_cast<std::int32_t>(items[item].start);
+                const std::u16string_view whole = getText(itemStart, getItemEnd(item));
                 run.analysis = items[item].analysis;
-                run.analysis.joinsBefore = joinsAt(run.start);
-                run.analysis.joinsAfter = joinsAt(run.end);
+                run.analysis.joinsBefore = plat::joinsAt(whole, run.start - itemStart);
+                run.analysis.joinsAfter = plat::joinsAt(whole, run.end - itemStart);
                 run.isPlain = false;
             }
             addRuns(run);

@@ -253,8 +253,9 @@ TEST(ScriptText, lettersJoinAcrossJoinersAndFormats)
         EXPECT_EQ(part.glyphs[0], whole.glyphs[i]) << i;
         EXPECT_EQ(part.width, whole.advances[i]) << i;
     }
-    EXPECT_TRUE(join(u'\u0645', u'\u0627'));
-    EXPECT_FALSE(join(u'\u0627', u'\u0645')); // which never joins to the next letter
+    EXPECT_TRUE(joinsAt(u"\u0645\u064E\u0627", 2)); // behind a vowel mark
+    EXPECT_FALSE(joinsAt(u"\u0627\u0645", 1)); // which never joins to the next letter
+    EXPECT_FALSE(joinsAt(u"\u0645", 1));
 }
 
 // They may come from another system. Only the letter with its accent is in the font.

@@ -302,7 +302,7 @@ TEST_F(Pdf, aLightLogoHasNoDarkEdges)
         if (std::hypot(i / 90 - 45, i % 90 - 45) < 40)
             disc.pixels[i] = 0xFFFFE066;
         else
-            disc.pixels[i] = 0;
+            disc.pixels[i] = i / 90 < 3 ? 0xFFFFFFFF : i % 90 == 0 ? 0x01000000 : 0; // a barely visible line at the left
     }
     write(smallPage, [&](Surface& surface) {
         surface.drawBitmap(disc, {0, 0, 90, 90}, {20, 20, 157, 157}, Smooth::yes);

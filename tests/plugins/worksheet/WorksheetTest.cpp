@@ -1103,6 +1103,13 @@ TEST_F(Worksheet, whatShowsNothingTakesNoCells)
     EXPECT_EQ(read(vxEFTExcel97, "find('ready')[1] == find('out')[1]"), "True");
 }
 
+// It may be blank while the string has further lines.
+TEST_F(Worksheet, aStringIsThereOfWhichThePageShowsABlankLine)
+{
+    items.run("update items set name = char(10) || 'Miller Ltd' where id = 1");
+    EXPECT_EQ(read(vxEFTExcel97, "any('Miller' in str(c.value) for c in cells())"), "True");
+}
+
 // The same in framed cells, beside a column that holds no figures. The frame of the sum doesn't widen its column.
 TEST_F(Worksheet, aFramedTotalStaysBelowItsOwnFigures)
 {
@@ -1622,6 +1629,10 @@ TEST_F(Worksheet, blanksStandInThePlaceOfTabs)
     const std::string shown = read(vxEFTExcel97, texts);
     EXPECT_THAT(shown, testing::ContainsRegex("'Tea   {5,}10', 'Earl Grey  +5'"));
     EXPECT_THAT(shown, testing::ContainsRegex("'A  +0117'"));
+    // Several tabs leave one gap, and the cell's indent is that of a first one.
+    placeText(u"RF", u"\tVat\t\t\t20 %").put(u"Width", 5000);
+    const std::string several = read(vxEFTExcel97, "[c.value for c in cells() if 'Vat' in str(c.value)]");
+    EXPECT_THAT(several, testing::ContainsRegex("'Vat {12,22}20 %'"));
 }
 
 TEST_F(Worksheet, summariesBecomeFunctionsWhereTheyGiveTheSameResult)

@@ -187,11 +187,6 @@ TEST(ParagraphFormat, findsTheNextTabStop)
     EXPECT_EQ(format.addTabStop({500, 5}), 1U);
     EXPECT_EQ(*format.getNextTabStop(100, 1000), (RDTabStop {500, 5}));
     EXPECT_EQ(format.getNextTabStop(500, 1000)->position, 720);
-
-    const RDParagraphFormat numbered {.indents = {.left = 567, .firstLine = -567}};
-    EXPECT_EQ(numbered.getNextTabStop(200, 1000)->position, 360);
-    EXPECT_EQ(numbered.getNextTabStop(400, 1000)->position, 567);
-    EXPECT_EQ(numbered.getNextTabStop(567, 1000)->position, 720);
 }
 
 TEST_F(Paragraph, comesBackFromItsRecords)

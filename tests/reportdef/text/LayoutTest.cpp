@@ -208,6 +208,7 @@ TEST_F(Layout, drawsARangeOfLinesFromTheTop)
 // As a line to sign on.
 TEST_F(Layout, drawsUnderlinedTabs)
 {
+    const RDFontColour plain(style.fontColour.font, 0);
     KTFontDesc font = style.fontColour.font->getFontDesc();
     font.style |= KTFontDesc::underline;
     style.fontColour.font = fonts.findFont(font);
@@ -217,6 +218,12 @@ TEST_F(Layout, drawsUnderlinedTabs)
         EXPECT_LE(ink.left, 15);
         EXPECT_NEAR(ink.right, std::u16string_view(text).size() == 3 ? 480 : 360, 30);
     }
+    RDTextContent content; // whose second tab isn't underlined
+    content.insertParagraph(std::make_unique<RDParagraph>());
+    ASSERT_EQ(content.appendText(u"\t", RDFontColour(style.fontColour.font, 0)), success);
+    ASSERT_EQ(content.appendText(u"\t", plain), success);
+    layout.format(content, 1200);
+    EXPECT_NEAR(findInk({0, 0, 1200, 1200}).right, 360, 30);
 }
 
 TEST_F(Layout, storesARangeOfLines)
