@@ -15,10 +15,16 @@ static bool isBehindPage(const pages::Section& section)
     return section.underlays && (section.kind == pageHeader || section.kind == reportHeader);
 }
 
+// Where the words of a text stand, whatever frame or colour it has.
+static TwipRect getPlaceOfWords(const pages::Object& object)
+{
+    const Item words {.rect = object.contentRect, .object = &object};
+    return object.isVisible && isPlainText(words) ? getSeenPlace(words) : TwipRect();
+}
+
 // Texts stay on a picture, or the date below a stamp, only if that lies behind them, as a mark does. The colour of a
-// cell would hide it there.
-static std::vector<const pages::Object*> findPicturesBehindTexts(
-    const pages::Content& page, const pages::Section& section)
+// cell would hide it there. That of a text on it is drawn over it.
+static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Section& section)
 {
     constexpr std::ptrdiff_t mostPictures = 100; // a damaged report may pile up many more
     std::vector<const pages::Object*> found;
@@ -29,19 +35,63 @@ static std::vector<const pages::Object*> findPicturesBehindTexts(
         section.objects | std::views::filter(isPicture) | std::views::take(mostPictures)) {
         const TwipRect& place = picture.contentRect;
         auto isOnPicture = [&](const pages::Object& object) {
-            const Item text {.rect = object.contentRect, .object = &object, .box = getBox(object)};
-            if (!object.isVisible || !isPlainText(text))
-                return false;
-            const TwipRect common = getSeenPlace(text).intersectionWith(place);
+            const TwipRect common = getPlaceOfWords(object).intersectionWith(place);
             return common.width() > overlapOfNeighbours && common.height() > overlapOfNeighbours;
         };
-        auto colours = [&](const auto& other) {
-            return other.border.background != pages::noColour && !other.rect.intersectionWith(place).isEmpty();
+        auto hidesPicture = [&](const pages::Object& other) {
+            return other.border.background != pages::noColour && !other.rect.intersectionWith(place).isEmpty()
+                && &other != &picture && !isOnPicture(other);
         };
-        if (std::ranges::any_of(section.objects, isOnPicture) && std::ranges::none_of(section.objects, colours)
-            && std::ranges::none_of(page.drawings, colours))
+        if (std::ranges::any_of(section.objects, isOnPicture) && std::ranges::none_of(section.objects, hidesPicture))
             found.push_back(&picture);
     }
+    return found;
+}
+
+static bool staysIn(const TwipRect& rect, const TwipRect& area) // also if it is a line
+{
+    return rect.left >= area.left && rect.top >= area.top && rect.right <= area.right && rect.bottom <= area.bottom;
+}
+
+// Whether both boxes have a colour. If the other one is drawn behind the texts, this one must be, too: a cell is as
+// high as its row, and would hide more of the other.
+static bool liesOnColour(const pages::Box& box, const pages::Box& other)
+{
+    return box.border.background != pages::noColour && other.border.background != pages::noColour
+        && (staysIn(box.rect, other.rect)
+            || isCrossed(other.rect, {{.rect = box.rect, .object = &emptyObject, .box = box}}));
+}
+
+// Returns pictures, and texts whose frame and colour are drawn behind them, in the order of the page.
+static std::vector<const pages::Object*> findObjectsBehindTexts(
+    const pages::Content& page, const pages::Section& section, std::span<const pages::Drawing> behind)
+{
+    constexpr std::ptrdiff_t mostBoxes = 1000; // a damaged report may draw many more
+    std::vector<const pages::Object*> found = findPicturesBehindTexts(section);
+    std::erase_if(found, [&](const pages::Object* picture) {
+        return std::ranges::any_of(page.drawings, [&](const pages::Drawing& box) {
+            return box.border.background != pages::noColour
+                && !box.rect.intersectionWith(picture->contentRect).isEmpty()
+                && std::ranges::find(behind, box.rect, &pages::Drawing::rect) == behind.end();
+        });
+    });
+    if (section.background != pages::noColour || (found.empty() && behind.empty()))
+        return found;
+    const std::vector pictures(found);
+    for (const pages::Object& text : section.objects) {
+        const pages::Box box = getBox(text);
+        const TwipRect words = box.isVisible() ? getPlaceOfWords(text) : TwipRect();
+        if (words.isEmpty())
+            continue;
+        auto isUnderWords = [&](const pages::Object* picture) {
+            return !picture->contentRect.intersectionWith(words).isEmpty();
+        };
+        auto isUnderBox = [&](const pages::Drawing& other) { return liesOnColour(box, getBox(other)); };
+        if (std::ranges::any_of(pictures, isUnderWords)
+            || std::ranges::any_of(behind | std::views::take(mostBoxes), isUnderBox))
+            found.push_back(&text);
+    }
+    std::ranges::sort(found);
     return found;
 }
 
@@ -109,13 +159,44 @@ static bool isOnUpright(const pages::Box& box, std::span<const pages::Box> uprig
            });
 }
 
+// Collects where boxes and lines may be, in the order in which the page draws them.
+static void collectPlaces(const pages::Content& content, std::vector<TwipRect>& places)
+{
+    for (const pages::Section& section : content.sections) {
+        if (section.background != pages::noColour)
+            places.push_back(section.rect);
+    }
+    for (const pages::Drawing& drawing : content.drawings)
+        places.push_back(getBox(drawing).rect);
+    for (const pages::Section& section : content.sections) {
+        for (const pages::Object& object : section.objects) {
+            places.push_back(getBox(object).rect);
+            if (object.subreport)
+                collectPlaces(*object.subreport, places);
+        }
+    }
+}
+
+static void eraseDrawn(std::vector<pages::Box>& boxes, std::span<const pages::Drawing> drawn)
+{
+    std::erase_if(boxes, [&](const pages::Box& box) {
+        return std::ranges::find(drawn, box.rect, &pages::Drawing::rect) != drawn.end();
+    });
+}
+
 // A cell can't show a box that something crosses, and a line through a text has no place between paragraphs, so both
 // lie behind the texts, too. These boxes are taken out of the others.
 static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, Frames& frames)
 {
     std::vector<pages::Box>& boxes = frames.boxes;
     constexpr std::ptrdiff_t mostLines = 100, mostBoxes = 100; // a damaged report may pile up many more
-    std::vector<pages::Drawing> crossed;
+    std::vector<TwipRect> order;
+    std::map<std::ptrdiff_t, std::vector<pages::Drawing>> layers;
+    auto getLayer = [&](const TwipRect& rect) -> std::vector<pages::Drawing>& {
+        if (order.empty())
+            collectPlaces(page, order);
+        return layers[std::ranges::find(order, rect) - order.begin()];
+    };
     Items lines;
     collectLines(page, lines);
     for (const pages::Section& section : page.sections) {
@@ -138,22 +219,56 @@ static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, Frames& 
             if (!goesThroughObject(line, items))
                 continue;
             for (const TwipRect& part : findSeenParts(line.rect, items))
-                crossed.push_back({.kind = pages::Drawing::Kind::box, .rect = part, .border = line.box.border});
+                getLayer(line.rect).push_back(
+                    {.kind = pages::Drawing::Kind::box, .rect = part, .border = line.box.border});
         }
         if (section.background != pages::noColour)
             continue;
+        const std::vector<const pages::Object*> pictures = findPicturesBehindTexts(section);
+        auto isUnderPicture = [&](const pages::Box& box) {
+            return box.border.background != pages::noColour
+                && std::ranges::any_of(pictures, [&](const pages::Object* picture) {
+                       return !picture->contentRect.intersectionWith(box.rect).isEmpty();
+                   });
+        };
+        std::vector<const pages::Box*> drawn, cells;
+        Items all(items);
         for (const pages::Box& box : boxes | std::views::filter(isHere) | std::views::take(mostBoxes)) {
-            if (isCrossed(box.rect, items) || isOnUpright(box, frames.uprights))
-                addSeenBox(box, items, crossed);
-            else
-                items.push_back({.rect = box.rect, .object = &emptyObject, .box = box});
+            const bool isDrawn = isCrossed(box.rect, all) || isOnUpright(box, frames.uprights) || isUnderPicture(box);
+            (isDrawn ? drawn : cells).push_back(&box);
+            all.push_back({.rect = box.rect, .object = &emptyObject, .box = box});
         }
+        for (const pages::Box* box : cells) {
+            if (std::ranges::any_of(drawn, [&](const pages::Box* other) { return liesOnColour(*box, *other); }))
+                drawn.push_back(box);
+            else
+                items.push_back({.rect = box->rect, .object = &emptyObject, .box = *box});
+        }
+        std::ranges::stable_sort(drawn, {}, [](const pages::Box* box) { return getSize(*box); });
+        for (const pages::Box* box : drawn)
+            addSeenBox(*box, items, getLayer(box->rect));
     }
-    std::erase_if(boxes, [&](const pages::Box& box) {
-        return std::ranges::find(crossed, box.rect, &pages::Drawing::rect) != crossed.end();
-    });
-    std::ranges::reverse(crossed); // The largest is drawn first.
+    std::vector<pages::Drawing> crossed;
+    for (const auto& [layer, drawings] : layers) // The largest is drawn first.
+        std::ranges::copy(drawings | std::views::reverse, std::back_inserter(crossed));
+    eraseDrawn(boxes, crossed);
     return crossed;
+}
+
+static bool isColumn(const pages::Object& object) { return object.subreport && object.subreportName.isEmpty(); }
+
+static void addObjectsBehindTexts(const pages::Content& content, pages::Page& behind)
+{
+    for (const pages::Section& section : content.sections) {
+        if (isBehindPage(section))
+            continue;
+        for (const pages::Object* object : findObjectsBehindTexts(content, section, behind.drawings)) {
+            behind.sections.push_back({.rect = section.rect, .objects = {*object}});
+            behind.sections.back().objects[0].text = {};
+        }
+        for (const pages::Object& column : section.objects | std::views::filter(isColumn))
+            addObjectsBehindTexts(*column.subreport, behind);
+    }
 }
 
 std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
@@ -165,21 +280,14 @@ std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
         behind.drawings = takeCrossed(page, frames);
     }
     for (const pages::Section& section : page.sections) {
-        if (isBehindPage(section)) {
+        if (isBehindPage(section))
             behind.sections.push_back(section);
-        } else if (end == PageEnd::kept) {
-            for (const pages::Object* picture : findPicturesBehindTexts(page, section))
-                behind.sections.push_back({.rect = section.rect, .objects = {*picture}});
-        }
     }
+    if (end == PageEnd::kept)
+        addObjectsBehindTexts(page, behind);
     if (!behind.sections.empty() || !behind.drawings.empty())
         appendExactPage(marks, behind, tables);
     return marks;
-}
-
-static bool staysIn(const TwipRect& rect, const TwipRect& area) // also if it is a line
-{
-    return rect.left >= area.left && rect.top >= area.top && rect.right <= area.right && rect.bottom <= area.bottom;
 }
 
 // Makes one section of those side by side.
@@ -244,8 +352,6 @@ std::optional<pages::Page> joinColumns(const pages::Page& page)
     return joined;
 }
 
-static bool isColumn(const pages::Object& object) { return object.subreport && object.subreportName.isEmpty(); }
-
 static void addContent(
     Flow& flow, const pages::Content& content, Frames frames, std::span<const pages::Drawing> behind, PageEnd end)
 {
@@ -266,7 +372,9 @@ static void addContent(
         for (const pages::Object& column : section.objects) {
             addGap(column.rect.left);
             auto fill = [&](Flow& cell) {
-                addContent(cell, *column.subreport, collectFrames(*column.subreport), behind, end);
+                Frames inColumn = collectFrames(*column.subreport);
+                eraseDrawn(inColumn.boxes, behind);
+                addContent(cell, *column.subreport, std::move(inColumn), behind, end);
             };
             cells.push_back({cells.empty() ? reach : column.rect.left, {}, fill});
             reach = column.rect.right;
@@ -282,9 +390,13 @@ static void addContent(
         Items items(&memory);
         auto addObjects = [&](const pages::Section& from) {
             collectObjects(content, from, items);
-            if (end == PageEnd::kept && flow.isPage()) {
-                for (const pages::Object* mark : findPicturesBehindTexts(content, from))
-                    std::erase_if(items, [=](const Item& item) { return item.object == mark; });
+            if (end == PageEnd::kept) {
+                for (const pages::Object* object : findObjectsBehindTexts(content, from, behind)) {
+                    if (object->picture)
+                        std::erase_if(items, [=](const Item& item) { return item.object == object; });
+                    else if (const auto text = std::ranges::find(items, object, &Item::object); text != items.end())
+                        *text = {.rect = object->contentRect, .object = object, .shading = text->shading};
+                }
             }
         };
         addObjects(section);
@@ -310,6 +422,14 @@ static void addContent(
             auto isPart = [&](const pages::Drawing& part) { return part.rect.unionWith(item.rect) == item.rect; };
             return item.isLine() && std::ranges::any_of(behind, isPart);
         });
+        for (Item& item : items) { // What is drawn behind a text needs no colour in its cell, which may be larger.
+            auto isBehind = [&](const pages::Drawing& box) {
+                return box.border.background == item.shading && staysIn(item.object->contentRect, box.rect);
+            };
+            if (item.object && !item.object->text.isEmpty() && item.shading != pages::noColour
+                && std::ranges::any_of(behind, isBehind))
+                item.shading = pages::noColour;
+        }
 
         if (section.kind == pages::Section::Kind::pageFooter && end == PageEnd::open)
             flow.skipTo(area.top);

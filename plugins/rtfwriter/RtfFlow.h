@@ -40,7 +40,6 @@ public:
     void skipTo(Twips top); // leaves no space for what lies above
     void endPage();
     const TwipRect& getArea() const { return m_area; }
-    bool isPage() const { return m_place == Place::page; }
 
 private:
     void moveOn(Twips top, Twips height) { m_top = pages::limit(std::int64_t {std::max(m_top, top)} + height); }

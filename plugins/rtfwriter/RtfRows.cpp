@@ -551,10 +551,12 @@ static TwipRect widen(const TwipRect& rect)
     return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
 }
 
-static TwipRect narrow(const TwipRect& rect)
+static TwipRect narrow(const TwipRect& rect) // A thin bar keeps its middle.
 {
     constexpr Twips overlap = overlapOfNeighbours / 2;
-    return rect.offsetBy(-overlap, -overlap).intersectionWith(rect.offsetBy(overlap, overlap));
+    const Twips across = std::clamp((rect.width() - 1) / 2, 0, overlap);
+    const Twips down = std::clamp((rect.height() - 1) / 2, 0, overlap);
+    return {rect.left + across, rect.top + down, rect.right - across, rect.bottom - down};
 }
 
 static bool liesIn(const TwipRect& place, const TwipRect& area) { return place.unionWith(area) == area; }

@@ -1758,6 +1758,66 @@ TEST_F(Rtf, aTitleStaysOnItsBanner)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr("fBehindDocument")));
 }
 
+// A cell would hide a part of the picture or of the box, and is often higher than the colour of the text.
+TEST_F(Rtf, aColouredTextOnAPictureOrOnTheEdgeOfABoxHasItsColourThere)
+{
+    section(u"GF2").put(u"Height", 2400);
+    const Late photo = addFramedPicture(section(u"GF2"), folder / "photo.png");
+    photo.put(u"Width", 2000);
+    photo.put(u"Height", 1500);
+    addText(u"GF2", u"Sold", {1500, 1000, 2500, 1300}).put(u"BackColor", 0x10A010);
+    section(u"GF2")(u"AddBoxObject", 4000, 300, 8000, 2000).put(u"FillColor", 0xE0F0E0);
+    addText(u"GF2", u"New", {7500, 100, 8500, 400}).put(u"BackColor", 0x20B020);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("[{].header.*fillColor...sv 14741728.*pict.*fillColor...sv 1089552.*fillColor...sv 2142240"
+                            ".*Sold"),
+            Not(HasSubstr("\\green160")), Not(HasSubstr("\\green176")))); // No cell has these colours.
+}
+
+TEST_F(Rtf, aPriceStaysOnItsPhotoInEachColumn)
+{
+    shop.run("delete from sales; insert into sales values ('Ames', 'Bath', 'one', 1), ('Ames', 'Bath', 'two', 2)");
+    section(u"D").put(u"Height", 2000);
+    section(u"D")(u"ReportObjects")[2].put(u"Left", 1500);
+    section(u"D")(u"AddBoxObject", 2200, 300, 2270, 800).put(u"FillColor", 0x20B020);
+    section(u"D")(u"AddBoxObject", 2100, 400, 2370, 670).put(u"FillColor", 0x30C030);
+    const Late photo = addFramedPicture(section(u"D"), folder / "photo.png");
+    photo.put(u"Top", 400);
+    photo.put(u"Width", 1500);
+    photo.put(u"Height", 1200);
+    addText(u"D", u"Sold", {1000, 1000, 2000, 1300}).put(u"BackColor", 0x10A010);
+    KTDoc& document = *KTProxy::RealObjectFromInterface<RDSection>(section(u"D").object())->getDocument();
+    RDReportDefinition& definition = RDReportDocument::of(document).getDefinition();
+    definition.settings.reportKind = RDReportKind::multiColumn;
+    definition.reportInformation.detailWidth = 3000;
+    definition.reportInformation.direction = RDReportInformation::Direction::acrossThenDown;
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf,
+        AllOf(ContainsRegex(
+                  "[{].header.*fillColor...sv 2142240.*fillColor...sv 3194928.*pict.*fillColor...sv 1089552.*Sold"),
+            Not(HasSubstr("\\green160"))));
+}
+
+TEST_F(Rtf, aBoxBehindTheTextsColoursNoCell)
+{
+    section(u"GF2")(u"AddBoxObject", 0, 0, 5000, 600).put(u"FillColor", 0x10A010);
+    addText(u"GF2", u"Heading", {100, 100, 2000, 400}).put(u"TextColor", 0xFFFFFF);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\green160"));
+    addText(u"GF2", u"A text across the edge of the box", {4000, 100, 8000, 400});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(HasSubstr("{\\sn fillColor}{\\sv 1089552}"), Not(HasSubstr("\\green160"))));
+}
+
+// Also if the bar is the smaller of both
+TEST_F(Rtf, aDotOnAThinBarLiesOverIt)
+{
+    section(u"GF2")(u"AddBoxObject", 3000, 0, 3070, 600).put(u"FillColor", 0x10A010);
+    section(u"GF2")(u"AddBoxObject", 2900, 100, 3170, 370).put(u"FillColor", 0x20B020);
+    addText(u"GF2", u"Departure", {3400, 100, 6000, 400});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("[{].header.*fillColor...sv 1089552.*fillColor...sv 2142240.*Departure"));
+}
+
 // A reader may add lines to a full page. "DRAFT" belongs behind them, too, but the banner of another page doesn't.
 TEST_F(Rtf, aBannerIsNotRepeatedWhenItsPageRunsOver)
 {
