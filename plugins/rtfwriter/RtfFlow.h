@@ -78,6 +78,7 @@ private:
     void addRowOfCells(std::span<const Cell* const>, const TwipRect& row);
     void addTable(Bands columns, const TwipRect& bounds);
     void joinTables(Bands& columns, const TwipRect& bounds) const;
+    Twips findRoomAbove(const Bands& columns, Twips top) const;
     bool needsTable(const Items& column, const TwipRect& bounds) const;
     void addBand(const Items&, const TwipRect&, pages::Colour);
     std::string writeFrames(const TwipRect& cell, const TwipRect& row, std::span<const pages::Box> frames);

@@ -218,13 +218,27 @@ void Flow::joinTables(Bands& columns, const TwipRect& bounds) const
     }
 }
 
+// Returns how much higher a row is best begun, so that a text with a line spacing is level with those beside it.
+Twips Flow::findRoomAbove(const Bands& columns, Twips top) const
+{
+    Twips needed = 0;
+    for (const Items& column : columns) {
+        const Item& first = column.front();
+        const bool isSpaced = isPlainText(first) && first.object->text.paragraphs[0].hasOwnLineSpacing();
+        if (isSpaced && !hasOwnColour(first))
+            needed = std::max(needed, getSpaceAbove(first.object->text.paragraphs[0]) - (first.rect.top - top));
+    }
+    return columns.size() > 1 ? std::clamp(top - m_top, 0, needed) : 0;
+}
+
 // All rows begin at the left edge, since some word processors put a whole table where its first row begins.
 void Flow::addTable(Bands columns, const TwipRect& bounds)
 {
     joinTables(columns, bounds);
     const Item& leftmost = columns.front().front();
     const bool haveOneColour = std::ranges::all_of(columns, std::bind_front(areOn, leftmost.shading));
-    const Twips top = beginTableAt(bounds.top, haveOneColour ? &leftmost : nullptr);
+    const Twips top =
+        beginTableAt(bounds.top - findRoomAbove(columns, bounds.top), haveOneColour ? &leftmost : nullptr);
     std::string definition = startRow(0, std::max(bounds.bottom - top, 1));
     std::string cells;
     Twips highestLine = 0; // at the bottom of a cell

@@ -12,7 +12,11 @@
 
 namespace plat {
 
-static constexpr char16_t apostrophe = u'\u2019'; // In East Asian fonts it fills a square, as a quotation mark does.
+static constexpr char16_t apostrophe = u'\u2019';
+static constexpr bool isQuotationMark(char16_t unit) // In some East Asian fonts each of them fills a square.
+{
+    return unit == u'\u2018' || unit == apostrophe || unit == u'\u201C' || unit == u'\u201D';
+}
 
 namespace {
 
@@ -444,8 +448,13 @@ Typeface::Character Typeface::getCharacter(std::span<const GlyphNumber> text, st
 
 bool Typeface::drawsAlone(std::u16string_view text)
 {
-    const bool isSquare = text.find(apostrophe) != text.npos && getCharacter(apostrophe).advance == designUnits;
-    return !isSquare && std::ranges::all_of(text, standsAlone);
+    char16_t mark = 0;
+    for (const char16_t unit : text) {
+        if (!standsAlone(unit))
+            return false;
+        mark = isQuotationMark(unit) ? unit : mark;
+    }
+    return mark == 0 || getCharacter(mark).advance != designUnits;
 }
 
 std::shared_ptr<const ShapedWord> Typeface::shapeWord(const WordKey& key)
@@ -523,15 +532,19 @@ void Typeface::shapeStretch(
         features = features.first(3);
     if (getScriptProperties(key.script).complex)
         features = features.subspan(3);
-    std::vector<hb_feature_t> withApostrophes;
-    for (std::size_t i = key.text.find(apostrophe, start); i < end; i = key.text.find(apostrophe, i + 1)) {
-        if (i == 0 || uscript_hasScript(key.text[i - 1], USCRIPT_HAN))
+    // Quotation marks of Chinese fonts fill a square, which is too wide in words of other languages.
+    std::vector<hb_feature_t> withMarks;
+    auto isHan = [](char16_t unit) { return uscript_hasScript(unit, USCRIPT_HAN) != 0; };
+    for (std::size_t i = start; i < end; ++i) {
+        if (!isQuotationMark(key.text[i]))
             continue;
-        if (withApostrophes.empty())
-            withApostrophes.assign(features.begin(), features.end());
-        withApostrophes.push_back(
-            {HB_TAG('p', 'w', 'i', 'd'), 1, static_cast<unsigned>(i), static_cast<unsigned>(i + 1)});
-        features = withApostrophes;
+        const bool isApostrophe = key.text[i] == apostrophe && i > 0 && !isHan(key.text[i - 1]);
+        if (!isApostrophe && (std::ranges::any_of(key.text, isHan) || std::ranges::none_of(key.text, u_isalnum)))
+            continue;
+        if (withMarks.empty())
+            withMarks.assign(features.begin(), features.end());
+        withMarks.push_back({HB_TAG('p', 'w', 'i', 'd'), 1, static_cast<unsigned>(i), static_cast<unsigned>(i + 1)});
+        features = withMarks;
     }
     const bool isShaped =
         hb_shape_full(font, buffer.get(), features.data(), static_cast<unsigned>(features.size()), nullptr);

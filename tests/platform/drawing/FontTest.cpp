@@ -220,6 +220,7 @@ TEST(Font, apostrophesAreNarrowInChineseFonts)
     const std::shared_ptr<Font> chinese = makeFont(u"SimSun");
     EXPECT_LT(chinese->getWidth(u"don\u2019t") - chinese->getWidth(u"dont"), -tenPoints / 2);
     EXPECT_EQ(chinese->getWidth(u"\u2018好\u2019"), -3 * tenPoints); // quotation marks
+    EXPECT_LT(chinese->getWidth(u"\u201CLender\u201D") - chinese->getWidth(u"Lender"), -tenPoints * 3 / 2);
 }
 
 // One report may show more characters than 16 bits count, and later ones need their letters, too.

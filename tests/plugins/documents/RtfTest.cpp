@@ -393,6 +393,16 @@ TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
     EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
 }
 
+// Word processors add the space above the lines, also above the first.
+TEST_F(Rtf, aNumberIsLevelWithAParagraphOfWiderLines)
+{
+    addText(u"GF2", u"IV.", {0, 300, 600, 520});
+    const Late paragraph = addText(u"GF2", longText, {1000, 300, 6000, 1600});
+    paragraph.put(u"CanGrow", true);
+    paragraph.invoke(u"SetLineSpacing", CallKind::method, {1.5, +vxMultipleSpacing});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("intbl.sb1[01][0-9][^0-9][^\n]*IV"));
+}
+
 TEST_F(Rtf, aMarkBehindAFramedPageIsWrittenOnce)
 {
     const Late behind = report(u"Areas")[u"PH"](u"Sections")(u"Add");
