@@ -200,6 +200,8 @@ Ref<IFieldObject> Designer::addSum(std::u16string_view field, Column column)
     Ref<IFieldObject> object;
     m_engine.check(m_section->AddSummaryFieldObject(field, vxSTSum, column.left, style.top, {}, object),
         "add the sum of " + plat::toUtf8(field));
+    if (!object)
+        throw std::runtime_error("the section already shows the sum of " + plat::toUtf8(field));
     return place(object, column);
 }
 

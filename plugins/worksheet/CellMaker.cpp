@@ -424,7 +424,8 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
         object.text.isLaidOut || object.text.isEmpty() ? 0 : getFirstLineIndent(object, object.text.paragraphs[0]);
     const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - ofFirstLine - cellLeft;
     Twips room = std::max(distance + usualPadding, least);
-    if (cell.style.overflow == Overflow::wraps) // Others widen their column, whose texts so begin at one edge.
+    // Others widen their column, whose texts so begin at one edge.
+    if (cell.style.overflow == Overflow::wraps && !isTurned(object))
         room = std::min(
             room, cellWidth - breakIntoLines(cell, getShownText(object), object.contentRect.width()).longestWord);
     cell.style.indentation =

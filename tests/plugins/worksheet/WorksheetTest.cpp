@@ -1153,6 +1153,22 @@ TEST_F(Worksheet, eachTextOfALineBeginsWhereItDoesOnThePage)
         "[3.5, 3.7, 3.9, 4.1]");
 }
 
+// However long the words are that run upwards.
+TEST_F(Worksheet, turnedHeadingsStandBehindTheirLinesAtOneDistance)
+{
+    int left = 5000;
+    for (const char16_t* words : {u"Hall", u"Congregational"}) {
+        section(u"PH")(u"AddLineObject", left, 0, left, 2000);
+        const Late heading = placeText(u"PH", words, left + 360);
+        heading.put(u"TextRotationAngle", +vxRotate90);
+        heading.put(u"Width", 600);
+        heading.put(u"Height", 2000);
+        left += 1200;
+    }
+    EXPECT_EQ(
+        read(vxEFTExcel97, "len({style(text).alignment.indent_level for text in ('Hall', 'Congregational')})"), "1");
+}
+
 TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
 {
     for (const Late& field : {price, day})
