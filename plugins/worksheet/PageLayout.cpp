@@ -1179,13 +1179,17 @@ static Twips getBaseline(const pages::Object& object)
 void PageCells::keepBaselines()
 {
     constexpr Twips near = 100;
-    std::map<std::size_t, std::vector<const Item*>> rows;
+    std::vector<const Item*> texts;
     for (const Item& item : m_items) {
         if (!item.object->text.isEmpty() && !item.liesBelow())
-            rows[item.range.lastRow].push_back(&item);
+            texts.push_back(&item);
     }
-    for (const auto& [row, items] : rows) {
-        const Twips end = m_rows.getStart(row + 1);
+    auto getRow = [](const Item* item) { return item->range.lastRow; };
+    std::ranges::sort(texts, {}, getRow);
+    for (auto first = texts.begin(), next = first; first != texts.end(); first = next) {
+        next = std::ranges::upper_bound(first, texts.end(), getRow(*first), {}, getRow);
+        const std::span<const Item*> items(first, next);
+        const Twips end = m_rows.getStart(getRow(*first) + 1);
         auto mayMove = [=](const Item* item) {
             return !isTurned(*item->object) && !hasSeveralLines(*item->object)
                 && std::ranges::none_of(item->object->text.paragraphs, pages::hasHighLetters)
