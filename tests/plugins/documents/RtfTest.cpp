@@ -50,6 +50,15 @@ void putFrame(const Late& object, VXLineStyle style = vxLSSingleLine)
         object.put(side, std::int32_t {style});
 }
 
+// Returns the section of a new subreport, whose frame isn't seen.
+Late addWideSubreport(const Late& section)
+{
+    const Late frame = section(u"AddSubreportObject", u"Parcels", 0, 0);
+    putFrame(frame, vxLSNoLine);
+    frame.put(u"Width", 6000);
+    return frame(u"OpenSubreport")(u"Sections")[u"RH"];
+}
+
 // What stands behind a text that has a frame within its cell, and so is a table there
 constexpr const char* inOwnFrame =
     "[}].nestcell[^\n]*\n([^\n]*fs2.nestcell[^\n]*\n)?[^\n]*nesttableprops[^\n]*clbrdrt.brdrs[^\n]*clbrdrr.brdrs";
@@ -1206,10 +1215,7 @@ TEST_F(Rtf, aColouredRowInASubreportKeepsTheLinesBetweenItsColumns)
 
 TEST_F(Rtf, aBoxOnAColouredRowInASubreportLeavesTheRowWhole)
 {
-    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Parcels", 0, 0);
-    putFrame(frame, vxLSNoLine);
-    frame.put(u"Width", 6000);
-    const Late row = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    const Late row = addWideSubreport(section(u"GF2"));
     row.put(u"Height", 500);
     row.put(u"BackColor", 0xF0E0D0);
     row(u"AddTextObject", u"by train", 100, 100).put(u"Width", 1000);
@@ -1221,10 +1227,7 @@ TEST_F(Rtf, aBoxOnAColouredRowInASubreportLeavesTheRowWhole)
 // The frame of the subreport isn't seen, and reaches beyond the table at both sides.
 TEST_F(Rtf, aColouredTableInAWiderSubreportIsWhole)
 {
-    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Parcels", 0, 0);
-    putFrame(frame, vxLSNoLine);
-    frame.put(u"Width", 6000);
-    const Late row = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    const Late row = addWideSubreport(section(u"GF2"));
     row.put(u"Height", 800);
     for (const Twips top : {0, 400}) {
         row(u"AddBoxObject", 1000, top, 4000, top + 400).put(u"FillColor", 0x402010);

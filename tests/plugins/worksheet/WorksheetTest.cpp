@@ -36,6 +36,15 @@ protected:
     }
 
     const std::string items3 = "'Tea; \"green\"'|1234.5|2024-01-31 / 'Öl & <Salz>'|-0.125 / |7|1999-12-01";
+
+    void placeMark() const // below the texts
+    {
+        const Late mark = placeText(u"PH", u"DRAFT");
+        mark(u"Font").put(u"Size", 30);
+        mark.put(u"Width", 8000);
+        mark.put(u"Height", 700);
+        section(u"PH").put(u"UnderlaySection", true);
+    }
 };
 
 TEST_F(Worksheet, everyTypeWritesNumbersAndDatesAsSuch)
@@ -1491,11 +1500,7 @@ TEST_F(Worksheet, aMarkBelowTheTextsStandsInNoTotal)
     placeText(u"RF", u"Total").put(u"Height", 400);
     placeText(u"RF", u"4.00", 7000).put(u"Height", 400);
     report(u"Areas")[u"RF"](u"Sections")(u"Add").put(u"Height", 280);
-    const Late mark = placeText(u"PH", u"DRAFT");
-    mark(u"Font").put(u"Size", 30);
-    mark.put(u"Width", 8000);
-    mark.put(u"Height", 700);
-    section(u"PH").put(u"UnderlaySection", true);
+    placeMark();
     EXPECT_EQ(read(vxEFTExcel97, "row(find('DRAFT')[0]).strip('|')"), "'DRAFT'");
 }
 
@@ -1505,11 +1510,7 @@ TEST_F(Worksheet, aMarkBelowTheTextsStaysBesidePictures)
     const Late photo = section(u"D")(u"AddPictureObject", text(folder / "photo.png"), 5000, 0);
     photo.put(u"Width", 1440);
     photo.put(u"Height", 1000);
-    const Late mark = placeText(u"PH", u"DRAFT");
-    mark(u"Font").put(u"Size", 30);
-    mark.put(u"Width", 8000);
-    mark.put(u"Height", 700);
-    section(u"PH").put(u"UnderlaySection", true);
+    placeMark();
     EXPECT_EQ(read(vxEFTExcel97, "start(find('DRAFT')[1]) * 10 + width('DRAFT') <= 5000"), "True");
 }
 
