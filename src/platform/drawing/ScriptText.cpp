@@ -210,10 +210,11 @@ bool joinsAt(std::u16string_view text, std::size_t place)
     auto isAmong = [](std::int32_t type, std::initializer_list<UJoiningType> types) {
         return std::ranges::count(types, type) > 0;
     };
-    std::size_t before = place, after = place; // passing vowel marks
-    while (before > 0 && getType(before - 1) == U_JT_TRANSPARENT)
+    constexpr std::size_t mostMarks = 8; // on a letter; a damaged text may pile up thousands
+    std::size_t before = place, after = place;
+    while (before > 0 && place - before < mostMarks && getType(before - 1) == U_JT_TRANSPARENT)
         --before;
-    while (after < text.size() && getType(after) == U_JT_TRANSPARENT)
+    while (after < text.size() && after - place < mostMarks && getType(after) == U_JT_TRANSPARENT)
         ++after;
     return before > 0 && after < text.size()
         && isAmong(getType(before - 1), {U_JT_DUAL_JOINING, U_JT_LEFT_JOINING, U_JT_JOIN_CAUSING})
