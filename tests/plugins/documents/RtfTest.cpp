@@ -50,6 +50,16 @@ void putFrame(const Late& object, VXLineStyle style = vxLSSingleLine)
         object.put(side, std::int32_t {style});
 }
 
+// Hosts can't ask for columns, but run files that have them.
+void printInColumns(const Late& details)
+{
+    KTDoc& document = *KTProxy::RealObjectFromInterface<RDSection>(details.object())->getDocument();
+    RDReportDefinition& definition = RDReportDocument::of(document).getDefinition();
+    definition.settings.reportKind = RDReportKind::multiColumn;
+    definition.reportInformation.detailWidth = 3000;
+    definition.reportInformation.direction = RDReportInformation::Direction::acrossThenDown;
+}
+
 // Returns the section of a new subreport, whose frame isn't seen.
 Late addWideSubreport(const Late& section)
 {
@@ -776,11 +786,7 @@ TEST_F(Rtf, columnsStandSideBySide)
     shop.run("delete from sales; insert into sales values ('Ames', 'Bath', 'one', 1), ('Ames', 'Bath', 'two', 2), "
              "('Ames', 'Bath', 'three', 3), ('Ames', 'Bath', 'four', 4), ('Ames', 'Bath', 'five', 5)");
     section(u"D")(u"ReportObjects")[2].put(u"Left", 1500);
-    KTDoc& document = *KTProxy::RealObjectFromInterface<RDSection>(section(u"D").object())->getDocument();
-    RDReportDefinition& definition = RDReportDocument::of(document).getDefinition();
-    definition.settings.reportKind = RDReportKind::multiColumn;
-    definition.reportInformation.detailWidth = 3000;
-    definition.reportInformation.direction = RDReportInformation::Direction::acrossThenDown;
+    printInColumns(section(u"D"));
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
     EXPECT_THAT(rtf, ContainsRegex("one}[^\n]*1.00}.cell\n[^\n]*two}[^\n]*2.00}.cell\n[^\n]*three}[^\n]*3.00}.cell"));
 }
@@ -1799,11 +1805,7 @@ TEST_F(Rtf, aPriceStaysOnItsPhotoInEachColumn)
     photo.put(u"Width", 1500);
     photo.put(u"Height", 1200);
     addText(u"D", u"Sold", {1000, 1000, 2000, 1300}).put(u"BackColor", 0x10A010);
-    KTDoc& document = *KTProxy::RealObjectFromInterface<RDSection>(section(u"D").object())->getDocument();
-    RDReportDefinition& definition = RDReportDocument::of(document).getDefinition();
-    definition.settings.reportKind = RDReportKind::multiColumn;
-    definition.reportInformation.detailWidth = 3000;
-    definition.reportInformation.direction = RDReportInformation::Direction::acrossThenDown;
+    printInColumns(section(u"D"));
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
     EXPECT_THAT(rtf,
         AllOf(ContainsRegex(
