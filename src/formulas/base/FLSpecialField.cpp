@@ -22,8 +22,9 @@ std::span<const FLSpecialField> FLSpecialField::getAll()
         {fileCreationDate, u"FileCreationDate", FLFunctionId::FileCreationDate, codes::fileCreationDateField, date},
         {recordNumber, u"RecordNumber", FLFunctionId::RecordNumber, codes::recordNumberField, int32u, true},
         {groupNumber, u"GroupNumber", FLFunctionId::GroupNumber, codes::groupNumberField, int32u, true},
-        {totalPageCount, u"TotalPageCount", FLFunctionId::TotalPageCount, codes::totalPageCountField, int32u, true},
-        {pageNofM, u"PageNofM", FLFunctionId::PageNofM, codes::pageNofMField, string, true},
+        {totalPageCount, u"TotalPageCount", FLFunctionId::TotalPageCount, codes::totalPageCountField, int32u, true,
+            true},
+        {pageNofM, u"PageNofM", FLFunctionId::PageNofM, codes::pageNofMField, string, true, true},
         {pageNumber, u"PageNumber", FLFunctionId::PageNumber, codes::pageNumberField, int32u, true},
         {horizontalPageNumber, u"HPageNumber", std::nullopt, codes::horizontalPageNumberField, int32u},
         {currentUserName, u"CurrentUserName", FLFunctionId::CurrentVEUserName, codes::currentUserNameField, string},
@@ -31,10 +32,10 @@ std::span<const FLSpecialField> FLSpecialField::getAll()
         {currentTimeZone, u"CurrentTimeZone", FLFunctionId::CurrentVEUserTimeZone, codes::currentTimeZoneField, string},
         {printTimeZone, u"PrintTimeZone", FLFunctionId::PrintTimeZone, codes::printTimeZoneField, string},
         {dataTimeZone, u"DataTimeZone", FLFunctionId::DataTimeZone, codes::dataTimeZoneField, string},
-        {contentLocale, u"ContentLocale", FLFunctionId::ContentLocale, codes::contentLocaleField, string, true,
+        {contentLocale, u"ContentLocale", FLFunctionId::ContentLocale, codes::contentLocaleField, string, true, false,
             localeSize},
         {selectionLocale, u"SelectionLocale", FLFunctionId::SelectionLocale, codes::selectionLocaleField, string, false,
-            localeSize},
+            false, localeSize},
     };
     static_assert(std::size(fields) == kindCount);
     return fields;

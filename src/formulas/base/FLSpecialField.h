@@ -49,5 +49,6 @@ struct FLSpecialField {
     KTCode displayName;
     RDValueType type;
     bool isPrintTime = false; // else known before records are read
+    bool needsPageCount = false; // so all pages are counted before it is shown
     std::uint32_t size = 0; // of texts that are shorter than any other
 };

@@ -228,7 +228,8 @@ bool FLFormulaChecker::addSpecialVariable(FLField& field)
         if (m_time == FLEvaluationTime::beforeReadingRecords)
             return false;
     }
-    if (field.getSpecialVariableKind() == FLSpecialField::totalPageCount && !require(FLDependency::totalPageCount))
+    const FLSpecialField* row = FLSpecialField::find(field.getSpecialVariableKind());
+    if (row && row->needsPageCount && !require(FLDependency::totalPageCount))
         return false;
     return time != FLFieldTime::printTime || (require(FLDependency::printTime) && require(FLDependency::pageValues));
 }

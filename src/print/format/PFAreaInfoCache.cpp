@@ -352,8 +352,8 @@ static bool isPageCount(const RDFieldDefinition& field)
 {
     if (!isA<RDSpecialVarFieldDefinition>(field))
         return false;
-    const int kind = field.getSpecialVariableKind();
-    return kind == SpecialField::totalPageCount || kind == SpecialField::pageNofM;
+    const FLSpecialField* row = FLSpecialField::find(field.getSpecialVariableKind());
+    return row && row->needsPageCount;
 }
 
 bool PFSectionInfo::Drawing::dependsOnPageNumber() const

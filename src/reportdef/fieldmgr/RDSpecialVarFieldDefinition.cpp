@@ -54,7 +54,7 @@ KTString RDSpecialVarFieldDefinition::getFormulaForm() const
     return row ? row->name : u"";
 }
 
-// --- What "Page 3 of 7" is made of
+// --- The page count
 
 template <typename Handle>
 void RDSpecialVarFieldDefinition::followPageNumbers(std::vector<Handle>& handles, bool isOn)
@@ -64,7 +64,8 @@ void RDSpecialVarFieldDefinition::followPageNumbers(std::vector<Handle>& handles
         return;
     }
     // In a template, gcc 12 crashes on the names that "using enum" has brought into the class.
-    if (m_kind != FLSpecialField::pageNofM || !getFieldManager())
+    const FLSpecialField* row = FLSpecialField::find(m_kind);
+    if (m_kind == FLSpecialField::totalPageCount || !row || !row->needsPageCount || !getFieldManager())
         return;
     for (const std::int32_t kind : {FLSpecialField::pageNumber, FLSpecialField::totalPageCount})
         handles.emplace_back(*this, &getFieldManager()->getOrCreateSpecialVarField(kind));

@@ -32,7 +32,8 @@ public:
     static KTRecordLayout layout();
 
 protected:
-    // "Page 3 of 7" uses or holds the page number and the total page count while it is used or held itself.
+    // What is made of the page count, such as "Page 3 of 7", uses or holds it and the page number while it is used or
+    // held itself.
     void onUse(bool isUsed) override;
     void onHold(bool isHeld) override;
 
