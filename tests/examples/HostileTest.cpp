@@ -317,6 +317,17 @@ TEST_F(Hostile, connectionsAreRefused)
     std::ofstream(folder / "odbc.ini") << "[prod]\nDriver=PostgreSQL Unicode\nServername=localhost\nPort=1\n";
     EXPECT_THAT(renderOn(u"odbc", "DSN=prod;Servername=198.51.100.1", "ODBCINI=" + (folder / "odbc.ini")),
         refusedWith("localhost"));
+    // MariaDB's driver doesn't read the data source when it is told a driver, and would connect to this machine.
+    std::ofstream(folder / "odbc.ini") << "[prod]\nDriver=MariaDB Unicode\nServer=127.0.0.2\nPort=1\n";
+    EXPECT_THAT(renderOn(u"odbc", "DSN=prod;Driver=MariaDB Unicode", "ODBCINI=" + (folder / "odbc.ini")),
+        refusedWith("127.0.0.2"));
+
+    // A driver manager with a pool has room for 1024 bytes.
+    outputOf("cp /etc/odbcinst.ini " + (folder / "odbcinst.ini"));
+    std::ofstream(folder / "odbcinst.ini", std::ios::app) << "\n[ODBC]\nPooling = Yes\n";
+    EXPECT_THAT(renderOn(u"odbc", postgres + ";ConnSettings=select '" + std::string(2000, 'x') + "'",
+                    "ODBCSYSINI=" + folder.getPath()),
+        refusedWith("too long"));
 }
 
 TEST_F(Hostile, logonsOfOtherReportsAreRefusedWhereTheHostWantsThat)

@@ -452,15 +452,13 @@ TEST(ODBCDriver, takesAnyPassword)
     read(*postgres, "CREATE ROLE any_password LOGIN");
     read(*maria, "CREATE USER any_password");
     read(*maria, "GRANT SELECT ON tests.* TO any_password");
-    for (std::string password : {"a+b", "%41", "a;b}c", "{x}", "Ļ;Ž"}) {
+    for (std::string password : {"a+b", "%41", "a;b}c", "{x}", "Ļ;Ž", "клерк=ѽ"}) {
         EXPECT_EQ(read(*postgres, "ALTER ROLE any_password PASSWORD '" + password + "'"), "");
         EXPECT_EQ(read(*maria, "ALTER USER any_password IDENTIFIED BY '" + password + "'"), "");
         std::string quoted = QEQuoteConnectionValue(KTString::fromUtf8(password)).toUtf8();
         for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
             auto database = tryToOpen(QEGetODBCDriver(), server->getConnectionText(quoted) + ";Uid=any_password");
-            // To the driver manager, the last one looks like the end of its braces.
-            EXPECT_EQ(database.code(), password == "Ļ;Ž" ? qe::cannotOpen : plat::S_OK)
-                << server->getConnectionText(quoted);
+            EXPECT_TRUE(database.succeeded()) << server->getConnectionText(quoted);
         }
     }
 }
