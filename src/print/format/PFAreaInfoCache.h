@@ -66,6 +66,7 @@ struct PFReportObjectInfo {
     // Returns the look for the context's record, or null if that is the designed one.
     KTString describePlace() const; // for errors
     KTResult<std::shared_ptr<const PFObjectLook>> evaluateLook(DSDataContext&, const PFGridValue* = nullptr) const;
+    bool isNeverShown() const;
     Twips getTop() const { return rect.top - designedLook.borderExtents.top; } // these two include the border
     Twips getBottom() const { return rect.bottom + designedLook.borderExtents.bottom; }
 
