@@ -92,6 +92,7 @@ protected:
 
     TwipRect getOuterBounds() const;
     KTCode place(TwipRect); // also keeps the end of a line or box in step
+    KTCode resize(const TwipRect&); // From then on, the object keeps the size that the host gives it.
     KTCode applyBorder(const RDAdornmentType&);
     KTCode applyObjectFormat(const RDReportObjectFormat&);
     // Notifies the host of a change of the design. A change in a format event is only noted for the job.

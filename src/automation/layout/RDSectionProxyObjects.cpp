@@ -37,6 +37,7 @@ Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, T
     RDSection& section = *created->getSection();
     const Twips height = section.getHeight();
     const TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
+    created->setFollowsContent(true);
     RDReportObject& object = getDefinition().insertObject(std::move(created), section, rect);
     KTAtEnd undo([&] {
         KTDoIfPossible([&] { getDefinition().sendChangeHint(RDChange::objectDeleted, {.object = &object}); });

@@ -202,6 +202,7 @@ RDReportObject::RDReportObject(const RDReportObject& source)
     : RDReportObject(source.getSection(), &source.m_objectFormat, &source.m_adornment)
 {
     m_size = source.m_size;
+    m_frame = source.m_frame;
     if (m_container)
         m_container->setPosition(source.m_container->getPosition());
     if (source.m_hyperlink)

@@ -348,7 +348,7 @@ KTCode RDFieldObject::finishLoading()
 {
     followSystemFormat(m_fieldFormat);
     rebuildHighlighting();
-    return success;
+    return RDReportObject::finishLoading();
 }
 
 void RDFieldObject::applySystemDefaultFormats()

@@ -27,6 +27,7 @@
 
 RDReportObject::RDReportObject(RDSection* section)
     : m_container(section ? std::make_unique<RDSectionContainerRef>(section) : nullptr)
+    , m_frame(section ? Frame::sized : Frame::unknown)
 {
 }
 
@@ -169,6 +170,14 @@ void RDReportObject::setWidth(Twips width)
     RDReportObject::setSize({width, isFormatting() ? getSize().height : m_size.height});
 }
 
+void RDReportObject::setFollowsContent(bool follows)
+{
+    if (isFormatting())
+        m_overrides.followsContent = follows;
+    else
+        m_frame = follows ? Frame::followsContent : Frame::sized;
+}
+
 TwipRect RDReportObject::getRect() const
 {
     const TwipPoint position = getPosition();
@@ -238,7 +247,8 @@ void RDReportObject::beginFormatForRun(RDFormatFamily family)
 bool RDReportObject::hasRuntimeState() const
 {
     const Overrides& now = m_overrides;
-    return now.objectFormat || now.adornment || now.position != Overrides().position || now.size != Overrides().size;
+    return now.objectFormat || now.adornment || now.followsContent || now.position != Overrides().position
+        || now.size != Overrides().size;
 }
 
 void RDReportObject::endFormatting() { clearRuntimeOverrides(); }

@@ -80,6 +80,9 @@ public:
     // The size that a new object gets for what it shows. An object that still has it follows changes of its content.
     virtual std::optional<TwipSize> getFittingSize() const { return {}; }
     bool hasFittingSize() const { return getFittingSize() == getSize(); }
+    // Returns whether nobody has sized it, so that it makes room for what it shows wherever it is printed.
+    bool followsContent() const { return m_overrides.followsContent.value_or(m_frame == Frame::followsContent); }
+    void setFollowsContent(bool);
     virtual std::optional<Twips> getBaseline() const { return {}; } // measured from its top
     Twips getBaselineOrHeight() const { return getBaseline().value_or(getHeight()); }
     virtual bool isInPageArea() const; // or is treated as if it were
@@ -165,7 +168,7 @@ public:
     KTCode storeEarlierFormat(KTRecordArchive&) const; // writes the page layout
     // The class of some objects is known only at the end of their records. A returned object replaces this one.
     virtual std::unique_ptr<RDReportObject> replaceAfterLoading() { return nullptr; }
-    virtual KTCode finishLoading() { return success; } // called when all sections and fields are loaded
+    virtual KTCode finishLoading(); // called when all sections and fields are loaded
     KTString dump() const; // lists the class and everything that is stored
 
     static KTRecordLayout layout(); // the inner record that all kinds share
@@ -251,6 +254,8 @@ private:
     std::unique_ptr<RDContainerRef> m_container;
     std::vector<RDGuidelineConnection*> m_connections;
     TwipSize m_size;
+    enum class Frame : std::uint16_t { unknown, sized, followsContent };
+    Frame m_frame; // unknown only in files that don't say it
     TwipRect m_extraRect;
     RDXmlTag m_xmlTag;
     std::unique_ptr<RDHyperlinkInfo> m_hyperlink;
@@ -261,6 +266,7 @@ private:
 
         TwipPoint position {none, none};
         TwipSize size {none, none};
+        std::optional<bool> followsContent;
         std::unique_ptr<RDReportObjectFormat> objectFormat;
         std::unique_ptr<RDAdornmentType> adornment;
     };

@@ -83,6 +83,7 @@ KTRecordLayout RDReportObject::layout()
         storedInside<&Object::m_repository, &Repository::text>("repositoryText"),
         storedInside<&Object::m_repository, &Repository::result1>("repositoryResult1"),
         storedInside<&Object::m_repository, &Repository::result2>("repositoryResult2"),
+        stored<&Object::m_frame>("frame"),
     };
     return {.type = RecordType::reportObject, .level = 4, .fields = fields};
 }
@@ -92,6 +93,14 @@ KTRecordLayout RDReportObject::objectLayout(
 {
     static constexpr KTRecordField parts[] = {componentsField()};
     return {.type = type, .level = level, .fields = fields, .parts = parts, .end = end};
+}
+
+// Where the file doesn't say it, nobody has sized an object that has the size of what it shows.
+KTCode RDReportObject::finishLoading()
+{
+    if (m_frame == Frame::unknown)
+        setFollowsContent(isFreelyPlaced() && !isInGridSectionHeading() && hasFittingSize());
+    return success;
 }
 
 // --- Components
@@ -170,6 +179,7 @@ void RDReportObject::handOverTo(RDReportObject& heir)
 {
     heir.m_container = std::move(m_container);
     heir.m_size = m_size;
+    heir.m_frame = m_frame;
     heir.m_extraRect = m_extraRect;
     // The formulas are moved, not copied, since later records refer to formulas by index.
     heir.m_objectFormat.change() = m_objectFormat.get();

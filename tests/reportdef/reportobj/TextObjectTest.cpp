@@ -144,6 +144,7 @@ TEST_F(TextObject, comesBackEqual)
     RDTextObject& text = makeText();
     text.setSuppressIfDuplicated(true);
     text.setMaxNumberOfLines(4);
+    text.setFollowsContent(true);
     text.dropBlankFieldParagraphs = true;
     text.setConditionFormula(RDFormattingKind::suppressObject,
         &report.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, u"{Orders.Amount} > 5"));
