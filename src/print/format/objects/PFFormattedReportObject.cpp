@@ -147,6 +147,8 @@ void PFFormattedReportObject::cut(PFObjectRequest& request, Twips shownHeight, P
 {
     state.reportObject = &m_info.reportObject;
     state.consumedHeight = toTwips(std::int64_t {m_consumedHeight} + shownHeight);
+    state.left = left;
+    state.width = width;
     state.isEmpty = !m_hasContent;
     request.next.addState(std::move(state));
     continuesOnNextPage = true;

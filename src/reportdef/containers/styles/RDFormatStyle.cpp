@@ -185,6 +185,7 @@ static void applyLook(RDReportObject& object, const Look& look, Twips fontSize =
 static RDReportObject& placeNewObject(std::unique_ptr<RDReportObject> object, RDGuideline& row, Twips left)
 {
     object->setSize(object->getPreferredSize().value_or(object->getSize()));
+    object->setFollowsContent(true);
     return placeOnGuideline(std::move(object), row, left);
 }
 
