@@ -27,7 +27,7 @@ COMMENT = re.compile(r"(?:^|(?<=\s))//.*", re.MULTILINE)
 # Who names what they open.
 BY_REPORT = {  # so each place asks the gate
     "components/cube/OlapDescription.cpp": 1,
-    "components/query/drivers/QEODBCConnectionText.cpp": 1,
+    "components/query/drivers/QEODBCConnectionText.cpp": 2,  # one is the list of the machine's drivers
     "components/query/drivers/QESQLiteDatabase.cpp": 1,
     "src/data/conversion/DBOlderQuery.cpp": 1,  # after PreQEDatabase.cpp or DBDatabaseDefinitionOlder.cpp has asked
     "src/data/older/PreQEDatabase.cpp": 1,
