@@ -153,6 +153,9 @@ KTCode DBDatabaseDefinition::compareSQLStatements(const KTString& edited, const 
         lost = u"DISTINCT";
     if (!lost.isEmpty())
         return KTRStoreError(codes::sqlWithoutEffect, {}, lost);
+    const KTString loose = findLooseCondition(now.whereClause, own.whereClause, sqlOverrides.where.text, dialect);
+    if (!loose.isEmpty())
+        return KTRStoreError(codes::selectionLoosenedInSQL, {}, loose);
     if (now.isDistinct != own.isDistinct)
         m_owner.options.enableSelectDistinctRecords = now.isDistinct;
 

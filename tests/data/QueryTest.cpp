@@ -400,6 +400,39 @@ TEST(SQLStatement, keepsTheConditionsThatAHostHasAdded)
     EXPECT_EQ(findAddedConditions(u"b && a || 'x' = 'yx'", u"b", ofMariaDb), u"a || 'x' = 'yx'");
 }
 
+TEST(SQLStatement, findsTheConditionThatAHostHasLoosened)
+{
+    struct {
+        const char16_t* edited;
+        const char16_t* generated;
+        const char16_t* loose;
+        const char16_t* addedBefore = u"";
+    } const cases[] = {
+        {u"", u"a > 5", u""}, // The clause is the report's own again.
+        {u"b < 1 and (a > 5)", u"a > 5", u""},
+        {u"a > 2", u"a > 5", u"a > 5"},
+        {u"a > 10.5", u"a > 5", u""},
+        {u"a >= 5", u"a > 5", u"a > 5"},
+        {u"a <= -7", u"a <= -5", u""},
+        {u"a <= 7", u"a <= -5", u"a <= -5"},
+        {u"b > 50", u"a > 5", u"a > 5"},
+        {u"day(a) >= day('2026-02-01') and c", u"day(a) >= day('2026-01-01') and c", u""},
+        {u"day(a) >= day('2025-12-31') and c", u"day(a) >= day('2026-01-01') and c", u"day(a) >= day('2026-01-01')"},
+        {u"a = 'y'", u"a = 'x'", u"a = 'x'"},
+        {u"a > 'y'", u"a > 'x'", u"a > 'x'"}, // Only the database knows its order.
+        {u"a > 5 or b = 1", u"a > 5", u"a > 5"},
+        {u"a > 5 and b = 2 or b = 1", u"a > 5 and b = 2", u"a > 5"},
+        {u"a = 1 or a = 2 and b", u"a = 1 or a = 2", u""},
+        {u"a = 1 or a = 2 or a = 3", u"a = 1 or a = 2", u"a = 1 or a = 2"},
+        {u"c", u"c and a = 1", u"", u"a = 1"},
+        {u"a = 1", u"c and a = 1", u"c", u"a = 1"},
+        {u"c", u"c and (a = 1 or a = 2)", u"", u"a = 1 or a = 2"},
+        {u"a = 3", u"a = 1 or a = 2", u"", u"a = 1 or a = 2"},
+    };
+    for (const auto& [edited, generated, loose, addedBefore] : cases)
+        EXPECT_EQ(findLooseCondition(edited, generated, addedBefore, {}), loose) << KTString(edited).toUtf8();
+}
+
 TEST(SQLStatement, keepsTheParametersOfACommand)
 {
     const std::array<const char16_t*, 4> cases[] = {

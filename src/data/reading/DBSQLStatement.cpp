@@ -4,6 +4,8 @@
 #include "query/base/QESQLScanner.h"
 #include "query/sql/QESQLWriter.h"
 
+#include <charconv>
+
 using SQLTokens = std::span<const QESQLToken>;
 
 namespace {
@@ -196,6 +198,13 @@ static std::vector<SQLTokens> splitConditions(SQLTokens tokens, const QEDialect&
     return conditions;
 }
 
+// What follows "a OR b AND" is meant for both, since the host has only added to the end.
+static bool isOnlyContinued(SQLTokens edited, SQLTokens generated, const QEDialect& dialect)
+{
+    return !generated.empty() && edited.size() > generated.size() + 1 && edited[generated.size()].isAnd(dialect)
+        && isSameSQL(edited.first(generated.size()), generated);
+}
+
 KTString findAddedConditions(std::u16string_view edited, std::u16string_view generated, const QEDialect& dialect)
 {
     const std::vector<QESQLToken> editedTokens = QEScanSQL(edited, dialect),
@@ -203,9 +212,7 @@ KTString findAddedConditions(std::u16string_view edited, std::u16string_view gen
     const SQLTokens all = editedTokens, own = generatedTokens;
     if (isSameSQL(all, own))
         return {};
-    // What follows "a OR b AND" is meant for both, since the host has only added to the end.
-    if (!own.empty() && all.size() > own.size() + 1 && all[own.size()].isAnd(dialect)
-        && isSameSQL(all.first(own.size()), own))
+    if (isOnlyContinued(all, own, dialect))
         return textOf(all.subspan(own.size() + 1));
 
     const std::vector<SQLTokens> ownConditions = splitConditions(own, dialect);
@@ -216,6 +223,73 @@ KTString findAddedConditions(std::u16string_view edited, std::u16string_view gen
         added += KTString(added.isEmpty() ? u"" : u" AND ") + textOf(condition);
     }
     return added;
+}
+
+namespace {
+
+// A column with its sign, and a number or a day: "a >= 5", "date(a) < date('2026-12-31')".
+struct Limit {
+    SQLTokens start;
+    std::u16string_view value;
+};
+
+} // namespace
+
+static std::optional<Limit> findLimit(SQLTokens condition)
+{
+    condition = withoutBrackets(condition);
+    auto isSign = [](const QESQLToken& token) { return token.text == u"<" || token.text == u">"; };
+    const auto sign = std::ranges::find_if(condition, isSign);
+    const std::size_t length = sign - condition.begin() + 1;
+    if (length >= condition.size())
+        return {};
+    const std::size_t start = length + (condition[length].text == u"=");
+    SQLTokens value = condition.subspan(start);
+    if (value.size() == 4 && value[1].text == u"(")
+        value = value.subspan(2, 1);
+    return Limit {condition.first(start), textOf(value)};
+}
+
+// Whether it has the same limit, or one that fewer records meet.
+static bool isAsStrict(SQLTokens edited, SQLTokens own)
+{
+    const std::optional<Limit> now = findLimit(edited), before = findLimit(own);
+    if (!now || !before || !isSameSQL(now->start, before->start))
+        return false;
+    auto readNumber = [](std::u16string_view text) -> std::optional<double> {
+        const std::string digits = KTString(text).toUtf8();
+        double number = 0;
+        const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+        return error == std::errc() && end == digits.data() + digits.size() ? std::optional(number) : std::nullopt;
+    };
+    auto isMoment = [](std::u16string_view text) {
+        return text.starts_with(u'\'') && text.find_first_not_of(u"0123456789-:. '") == text.npos;
+    };
+    const bool isLess = std::ranges::count(now->start, std::u16string_view(u"<"), &QESQLToken::text) > 0;
+    const auto number = readNumber(now->value), numberBefore = readNumber(before->value);
+    if (number && numberBefore)
+        return isLess ? *number <= *numberBefore : *number >= *numberBefore;
+    return isMoment(now->value) && isMoment(before->value)
+        && (isLess ? now->value <= before->value : now->value >= before->value);
+}
+
+KTString findLooseCondition(std::u16string_view edited, std::u16string_view generated, std::u16string_view addedBefore,
+    const QEDialect& dialect)
+{
+    const std::vector<QESQLToken> editedTokens = QEScanSQL(edited, dialect),
+                                  generatedTokens = QEScanSQL(generated, dialect),
+                                  addedTokens = QEScanSQL(addedBefore, dialect);
+    if (editedTokens.empty() || isOnlyContinued(editedTokens, generatedTokens, dialect))
+        return {};
+    const std::vector<SQLTokens> conditions = splitConditions(editedTokens, dialect);
+    std::vector<SQLTokens> own = splitConditions(generatedTokens, dialect);
+    own.resize(own.size() - std::min(own.size(), splitConditions(addedTokens, dialect).size()));
+    for (const SQLTokens condition : own) {
+        auto holds = [&](SQLTokens each) { return isSameSQL(each, condition) || isAsStrict(each, condition); };
+        if (std::ranges::none_of(conditions, holds))
+            return textOf(condition);
+    }
+    return {};
 }
 
 // --- Commands

@@ -24,6 +24,11 @@ KTString findLostPart(const SQLStatementParts& edited, const SQLStatementParts& 
 // Returns the conditions of an edited clause that the generated one doesn't have.
 KTString findAddedConditions(std::u16string_view edited, std::u16string_view generated, const QEDialect&);
 
+// Returns the first condition of the report's selection that an edited clause doesn't have, nor a stricter one with
+// another number or day. The generated clause ends with the conditions that the host has added before.
+KTString findLooseCondition(
+    std::u16string_view edited, std::u16string_view generated, std::u16string_view addedBefore, const QEDialect&);
+
 // A command is shown with the values of its parameters. Returns its text as the host has edited it, with the parameters
 // wherever their values are unchanged, or nothing if it isn't clear where they stand.
 std::optional<KTString> takeEditOfCommand(

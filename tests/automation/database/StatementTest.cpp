@@ -199,6 +199,26 @@ TEST_F(Statements, whatWouldHaveNoEffectIsRefusedByName)
     EXPECT_EQ(statement(), own);
 }
 
+// It would go on holding.
+TEST_F(Statements, theSelectionCantBeLoosened)
+{
+    addOrders();
+    for (const char16_t* selection :
+        {u"{orders.amount} > 15", u"{orders.id} in [2, 3, 4]", u"{orders.id} = 2 or {orders.amount} > 30"}) {
+        select(selection);
+        EXPECT_EQ(print(), "20.00 40.00 80.00");
+        const std::string own = statement();
+        for (const std::string& edited :
+            {own + " OR orders.id = 1", own.substr(0, own.find("\nWHERE")) + "\nWHERE orders.id < 4"}) {
+            EXPECT_THAT(edit(edited), HasSubstr("RecordSelectionFormula"));
+            EXPECT_EQ(statement(), own);
+        }
+        ASSERT_EQ(edit(own + " AND orders.id < 4"), "");
+        EXPECT_EQ(print(), "20.00 40.00");
+        ASSERT_EQ(edit(own), "");
+    }
+}
+
 TEST_F(Statements, aCommandTakesItsNewTextAndKeepsItsParameters)
 {
     addParameter(15);
@@ -650,6 +670,8 @@ TEST_F(Statements, signsJoinConditionsOnMariaDB)
     select(u"{orders.id} < 12");
     std::string other = own;
     other.insert(other.find("WHERE ") + 6, "orders.id = 12 || orders.id = 10 AND ");
-    ASSERT_EQ(edit(other), "");
-    EXPECT_EQ(print(), "10");
+    EXPECT_THAT(edit(other), HasSubstr("RecordSelectionFormula"));
+    select(u"");
+    ASSERT_EQ(edit(own + " || orders.id = 12"), "");
+    EXPECT_EQ(print(), "10 11 12");
 }
