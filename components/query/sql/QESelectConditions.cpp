@@ -107,21 +107,29 @@ QEFit QESelectWriter::write(QESelection& selection)
     return fit;
 }
 
-// Without a condition that can't be written, "and" lets more rows through, but "or" says nothing any more.
-QEFit QESelectWriter::writeChildren(QESelection& selection)
+QEFit QESelectWriter::writeChildren(const QESelection& selection)
 {
-    if (selection.getChildren().empty()) {
-        m_out << u"1 = 1";
-        return QEFit::exact;
-    }
-    const bool isAny = selection.getKind() == QESelection::Kind::any;
+    if (!selection.getChildren().empty())
+        return writeChain(selection.getChildren(), selection.getKind());
+    m_out << u"1 = 1";
+    return QEFit::exact;
+}
+
+// Without a condition that can't be written, "and" lets more rows through, but "or" says nothing any more.
+QEFit QESelectWriter::writeChain(std::span<const QERef<QESelection>> chain, QESelection::Kind kind)
+{
+    constexpr std::size_t longest = 100; // SQLite nests its operators, to 1000 levels at most.
+    const bool isAny = kind == QESelection::Kind::any;
+    const bool hasHalves = chain.size() > longest;
+    const std::size_t length = hasHalves ? (chain.size() + 1) / 2 : 1;
     QEFit fit = QEFit::exact;
     std::u16string_view separator = u"";
-    for (const auto& child : selection.getChildren()) {
+    for (; !chain.empty(); chain = chain.subspan(std::min(length, chain.size()))) {
         const QESQLWriter::Mark start = m_out.getMark();
-        const bool needsBrackets = child->getKind() != QESelection::Kind::condition;
+        QESelection& child = *chain.front();
+        const bool needsBrackets = hasHalves || child.getKind() != QESelection::Kind::condition;
         m_out << separator << (needsBrackets ? u"(" : u"");
-        const QEFit its = write(*child);
+        const QEFit its = hasHalves ? writeChain(chain.first(std::min(length, chain.size())), kind) : write(child);
         m_out << (needsBrackets ? u")" : u"");
         if (its == QEFit::none) {
             if (isAny)

@@ -99,7 +99,8 @@ private:
 
     // Conditions
     QEFit write(QESelection&);
-    QEFit writeChildren(QESelection&);
+    QEFit writeChildren(const QESelection&);
+    QEFit writeChain(std::span<const QERef<QESelection>>, QESelection::Kind);
     QEFit writeCondition(const QESelection&);
     QEFit writeValues(const QEField&, QEComparison, std::span<const plat::Variant>, Tolerance);
     QEFit writeValue(const QEField&, QEComparison, const plat::Variant&, Tolerance);

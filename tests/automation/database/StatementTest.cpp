@@ -238,6 +238,25 @@ TEST_F(Statements, aCommandTakesItsNewTextAndKeepsItsParameters)
     EXPECT_EQ(print(), "1.00 2.00 3.00");
 }
 
+// As a host writes it for chosen lines of orders.
+TEST_F(Statements, aSelectionMayHaveThousandsOfPairs)
+{
+    addOrders();
+    for (const auto& [inner, outer] : {std::pair(u" and ", u" or "), std::pair(u" or ", u" and ")}) {
+        const bool isAny = outer == std::u16string_view(u" or ");
+        std::u16string formula;
+        for (char16_t id = 3; id < 3000; ++id) {
+            const KTString number = KTString::fromInteger(id);
+            formula += formula.empty() ? u"" : outer;
+            formula += (isAny ? u"({orders.id} = " : u"({orders.id} <> ") + std::u16string(number.view()) + inner
+                + (isAny ? u"{orders.amount} > " : u"{orders.amount} < ") + std::u16string(number.view()) + u")";
+        }
+        select(formula);
+        EXPECT_EQ(print(), isAny ? "40.00 80.00" : "10.00 20.00");
+        EXPECT_THAT(statement(), HasSubstr("2999"));
+    }
+}
+
 // Its first table lies in a database with another SQL.
 TEST_F(Statements, areReadAsTheDatabaseReadsThemThatTheReportAsks)
 {
