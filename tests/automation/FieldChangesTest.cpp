@@ -263,8 +263,11 @@ TEST_F(FieldChanges, aRunStandsTotalsThatMakeNoSense)
     const std::function<Late()> totals[] = {
         [&] { return addSummary(1, u"{notes.memo}", vxSTMaximum); },
         [&] { return addSummary(1, u"{notes.memo}", vxSTDMode); },
-        [&] { return addSummary(0, u"{notes.picture}", vxSTMaximum); },
-        [&] { return addSummary(0, u"{notes.picture}", vxSTDistinctCount); },
+        [&] {
+            const Late most = addSummary(0, u"{notes.id}", vxSTDistinctCount);
+            most(u"SetSummarizedField", u"{notes.picture}");
+            return most;
+        },
         [&] { return report(u"RunningTotalFields")(u"Add", u"empty"); },
         [&] { return running(u"ofTexts", u"{notes.name}"); },
         [&] {

@@ -407,6 +407,28 @@ TEST_F(Statements, aNumberMeetsTheTextOfAnotherDatabase)
     }
 }
 
+// Nobody compares their values.
+TEST_F(Statements, binaryColumnsCanOnlyBeCounted)
+{
+    data.run("create table keys (id blob); insert into keys values (x'01'), (x'01'), (null)");
+    runOn(getServerShop(), {"create table keys (id bytea)", "insert into keys values ('\\x01'), ('\\x01'), (null)"});
+    runOn(getMariaDbShop(),
+        {"create table `keys` (id binary(16))", "insert into `keys` values (x'01'), (x'01'), (null)"});
+    for (const KTString& server : {KTString(), getServerShop(), getMariaDbShop()}) {
+        report = application(u"NewReport");
+        if (server.isEmpty())
+            addTable(u"keys");
+        else
+            report(u"Database")(u"Tables")(u"Add", u"keys", Variant(), server.view(), Variant(), u"odbc");
+        const Late footer = report(u"Sections")[u"RF"];
+        for (const VXSummaryType type : {vxSTDistinctCount, vxSTMaximum, vxSTMinimum, vxSTDMode})
+            EXPECT_TRUE(failed(footer.tryCall(u"AddSummaryFieldObject", u"{keys.id}", +type, 0, 0)));
+        footer(u"AddSummaryFieldObject", u"{keys.id}", +vxSTCount, 0, 0);
+        EXPECT_TRUE(failed(report(u"SummaryFields")[1].tryPut(u"SummaryType", +vxSTDistinctCount)));
+        EXPECT_EQ(print(), "2");
+    }
+}
+
 // What was paid in parts is the total, also where the database keeps another last digit.
 TEST_F(Statements, sumsEqualTheirTotals)
 {
