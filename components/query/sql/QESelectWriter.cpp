@@ -414,6 +414,19 @@ static bool leadsTo(const QETableLink& link, const QETable& table)
     return link.getToField().getTable().getName().equalsNoCase(table.getName());
 }
 
+// A day is its midnight, and a text may be a day or a moment.
+std::u16string_view QESelectWriter::getCommonForm(const QETableLink& link) const
+{
+    const QEField& from = link.getFromField();
+    const QEField& to = link.getToField();
+    const bool hasText = isText(from) || isText(to);
+    const bool haveForms = isMoment(from) ? isMoment(to) || isText(to) : isMoment(to) && isText(from);
+    if (m_loaded.empty() || !haveForms || from.getType() == to.getType())
+        return {};
+    const bool hasTime = from.getType() == QEType::time || to.getType() == QEType::time;
+    return !hasTime ? m_dialect.dateTimeFunction.view() : hasText ? m_dialect.timeFunction.view() : u"";
+}
+
 // A database joins by its own rules and with its indexes. What came from several has only the engine's rules in common,
 // and its dates have one form already.
 void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
@@ -430,26 +443,12 @@ void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
         m_out << u")";
         return;
     }
-    auto isDay = [](const QEField& field) { return field.getType() == QEType::date; };
-    auto isDayWithTime = [](const QEField& field) { return field.getType() == QEType::dateTime; };
-    if (!m_loaded.empty() && ((isDay(from) && isDayWithTime(to)) || (isDayWithTime(from) && isDay(to)))) {
-        auto writeAs = [&](const QEField& field, const QEField& model) {
-            m_out << getFunction(model.getType()) << u"(";
-            writeField(field);
-            m_out << u")";
-        };
-        const QEField& moment = isDay(from) ? to : from;
-        writeAs(from, moment);
-        m_out << operatorOf(link.getOperator());
-        writeAs(to, moment);
-        if (link.getOperator() != QELinkOperator::equal)
-            return;
-        // An index serves a plain column alone.
-        const QEField& indexed = leadsTo(link, joined) ? to : from;
-        m_out << u" AND ";
-        writeField(indexed);
-        m_out << u" = ";
-        writeAs(&indexed == &to ? from : to, indexed);
+    if (const std::u16string_view function = getCommonForm(link); !function.empty()) {
+        m_out << function << u"(";
+        writeField(from);
+        m_out << u")" << operatorOf(link.getOperator()) << function << u"(";
+        writeField(to);
+        m_out << u")";
         return;
     }
     const bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();
@@ -523,6 +522,7 @@ std::vector<std::pair<KTString, KTString>> QESelectWriter::writeIndexes(const QE
     struct Key {
         KTString column;
         bool isCollated = false;
+        std::u16string_view function = {};
     };
     std::vector<std::pair<KTString, KTString>> statements;
     auto add = [&](const KTString& table, std::span<const Key> keys) {
@@ -532,8 +532,9 @@ std::vector<std::pair<KTString, KTString>> QESelectWriter::writeIndexes(const QE
         out << u" ON ";
         out.writeName(table);
         for (const Key& key : keys) {
-            out << (&key == &keys.front() ? u" (" : u", ");
+            out << (&key == &keys.front() ? u" (" : u", ") << key.function << (key.function.empty() ? u"" : u"(");
             out.writeName(key.column);
+            out << (key.function.empty() ? u"" : u")");
             if (key.isCollated)
                 out << u" COLLATE " << getCollation();
         }
@@ -549,7 +550,8 @@ std::vector<std::pair<KTString, KTString>> QESelectWriter::writeIndexes(const QE
             add(pairs->table, std::array {Key {isForward ? pairs->from : pairs->to}});
         // An index serves no column after the first one that isn't compared for equality.
         auto place = link->getOperator() == QELinkOperator::equal ? keys.begin() : keys.end();
-        keys.insert(place, {findLoaded(field)->column, isText(field) && !pairs});
+        const std::u16string_view function = pairs ? u"" : getCommonForm(*link);
+        keys.insert(place, {findLoaded(field)->column, isText(field) && !pairs && function.empty(), function});
     }
     if (!keys.empty())
         add(step.table->getName(), keys);

@@ -95,6 +95,7 @@ private:
     void writeReadable(const QEField&); // or null
     const QELoadedField* findLoaded(const QEField&) const;
     const QELoadedLink* findLoaded(const QETableLink&) const;
+    std::u16string_view getCommonForm(const QETableLink&) const; // a function that gives it to both columns, or none
     void writeLink(const QETableLink&, const QETable& joined);
 
     // Conditions

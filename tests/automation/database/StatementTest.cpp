@@ -382,6 +382,41 @@ TEST_F(Statements, daysMeetMidnightsOfAnotherDatabase)
     }
 }
 
+TEST_F(Statements, aTextMeetsTheMomentOfAnotherDatabase)
+{
+    data.run("create table texts (day varchar(20), hour varchar(9)); insert into texts values"
+             " ('2024-03-05', '10:00'), ('2024-03-06 10:30:00', '11:00:00'), ('soon', 'noon'), (null, null)");
+    for (const KTString& server : {getServerShop(), getMariaDbShop()}) {
+        const char* momentType = server == getServerShop() ? "timestamp" : "datetime";
+        runOn(server,
+            {"drop table if exists plans",
+                (std::string("create table plans (at ") + momentType + ", day date, hour time, what varchar(9))")
+                    .c_str(),
+                "insert into plans values ('2024-03-05 00:00:00', '2024-03-06', '11:00:00', 'start'),"
+                " ('2024-03-06 10:30:00', '2024-03-05', '10:00:00', 'end'), (null, null, null, 'none')"});
+        const std::tuple<const char16_t*, const char16_t*, const char*> cases[] = {
+            {u"{texts.day}", u"{plans.at}", "10:00 11:00:00 start end"},
+            {u"{texts.day}", u"{plans.day}", "10:00 end"},
+            {u"{texts.hour}", u"{plans.hour}", "10:00 11:00:00 end start"},
+        };
+        for (const auto& [ofText, ofMoment, found] : cases) {
+            for (const bool isForward : {true, false}) {
+                report = application(u"NewReport");
+                const Late tables = report(u"Database")(u"Tables");
+                addTable(u"texts");
+                tables(u"Add", u"plans", Variant(), server.view(), Variant(), u"odbc");
+                report(u"Database")(u"Links")(u"Add", tables[isForward ? 1 : 2], tables[isForward ? 2 : 1],
+                    isForward ? ofText : ofMoment, isForward ? ofMoment : ofText, +vxJTEqual, +vxLTLookupParallel,
+                    false, 0);
+                addField(u"{texts.hour}");
+                addField(u"{plans.what}").put(u"Left", 4000);
+                report(u"RecordSortFields")(u"Add", tables[1](u"Fields")[2], +vxAscendingOrder);
+                EXPECT_EQ(print(), found) << KTString(ofMoment).toUtf8();
+            }
+        }
+    }
+}
+
 TEST_F(Statements, aNumberMeetsTheTextOfAnotherDatabase)
 {
     data.run("create table codes (code varchar(9));"
