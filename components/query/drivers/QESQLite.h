@@ -187,4 +187,4 @@ inline constexpr char QESQLiteCaselessCollation[] = "kt_text_nocase";
 inline constexpr char QESQLiteMinimumCollation[] = "kt_text_minimum";
 inline constexpr char QESQLiteMaximumCollation[] = "kt_text_maximum";
 int QESQLiteAddFunctions(sqlite3*); // SQLite's result code
-std::optional<QEMoment> QESQLiteMoment(double number, QEType); // a Julian day or seconds since 1970
+std::optional<QEMoment> QESQLiteMoment(double number, QEType); // Julian days, or a time since 1970

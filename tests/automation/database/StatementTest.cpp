@@ -417,6 +417,37 @@ TEST_F(Statements, aTextMeetsTheMomentOfAnotherDatabase)
     }
 }
 
+TEST_F(Statements, datesMayBeMilliseconds)
+{
+    data.run("create table t (id integer, at datetime, born date);"
+             "insert into t values (1, 1767225600000, 946684800000), (2, 1767225599000, 63072000000),"
+             " (3, '2026-01-31 12:00:00', -1262304000000), (4, null, null)");
+    runOn(getServerShop(),
+        {"create table years (day date, what varchar(9))", "insert into years values ('1972-01-01', 'new year')"});
+    addTable(u"t");
+    addField(u"{t.id}");
+    select(u"{t.at} >= Date(2026, 1, 1)");
+    EXPECT_EQ(print(), "1.00 3.00");
+    select(u"Month({t.at}) = 12");
+    EXPECT_EQ(print(), "2.00");
+    select(u"{t.born} < Date(1950, 1, 1)");
+    EXPECT_EQ(print(), "3.00");
+    select(u"");
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCMonthly, +vxAscendingOrder);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{t.id}", vxSTCount, 0, 0);
+    EXPECT_EQ(print(), "4.00 1 2.00 1 1.00 3.00 2");
+
+    report = application(u"NewReport");
+    addTable(u"t");
+    const Late tables = report(u"Database")(u"Tables");
+    tables(u"Add", u"years", Variant(), getServerShop().view(), Variant(), u"odbc");
+    report(u"Database")(u"Links")(
+        u"Add", tables[1], tables[2], u"{t.born}", u"{years.day}", +vxJTEqual, +vxLTLookupParallel, false, 0);
+    addField(u"{t.id}");
+    addField(u"{years.what}").put(u"Left", 4000);
+    EXPECT_EQ(print(), "2.00 new year");
+}
+
 TEST_F(Statements, aNumberMeetsTheTextOfAnotherDatabase)
 {
     data.run("create table codes (code varchar(9));"

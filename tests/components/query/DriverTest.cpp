@@ -797,6 +797,33 @@ TEST(SQLiteDriver, comparesAsTheEngine)
 
 // --- Data of the host
 
+TEST(SQLiteDriver, readsNumbersAsMoments)
+{
+    const std::pair<double, const char*> cases[] = {
+        {2461042.25, "2026-01-01 18:00:00"},
+        {1767225600, "2026-01-01 00:00:00"},
+        {1767225600999, "2026-01-01 00:00:00"},
+        {-8520336000000, "1700-01-01 00:00:00"},
+        {-2208988800, "1900-01-01 00:00:00"},
+        {-2208988800000, "1900-01-01 00:00:00"},
+        {-31536000000, "1969-01-01 00:00:00"},
+        {63072000000, "1972-01-01 00:00:00"},
+        {63068400000, "1971-12-31 23:00:00"}, // midnight in Berlin
+        {32503593600, "2999-12-31 00:00:00"},
+        {253402214400, "9999-12-31 00:00:00"},
+        {253402300799, "9999-12-31 23:59:59"},
+        {253402300799999, "9999-12-31 23:59:59"},
+        {253402300800000, nullptr},
+        {-62135596800000, "0001-01-01 00:00:00"},
+        {-62135596800001, nullptr},
+        {std::numeric_limits<double>::infinity(), nullptr},
+    };
+    for (const auto& [number, text] : cases) {
+        const std::optional<QEMoment> moment = QESQLiteMoment(number, QEType::dateTime);
+        EXPECT_EQ(moment ? QEWriteMoment(*moment) : "", text ? text : "") << std::fixed << number;
+    }
+}
+
 TEST(DataObjectDriver, copiesTheRows)
 {
     using Arguments = const plat::DispatchArguments&;
