@@ -193,13 +193,12 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         RDFieldManager& fields = report.getFieldManager();
         RDFormulaFieldDefinition& formula = fields.createFormulaField({}, {.kind = FLFormulaKind::recordSelection});
         formula.setFormulaText(former.text, former.syntax);
-        const bool isCaseWidened = textCase == KTCase::exact && !report.isCaseSensitive();
-        if (formula.check().succeeded() && !(isCaseWidened && formula.comparesStringValues())) {
+        if (formula.check().succeeded() && (textCase == report.getStringCompare() || !formula.comparesStringValues())) {
             const RDFieldUse<> keepsItsCode(&formula);
             formulas.addThoseOf(formula);
             buildSelectionFromFormula(formula, options, applied);
         } else {
-            applied.markInexact(); // It reads a field that is gone, or left out texts that are equal now.
+            applied.markInexact(); // It reads a field that is gone, or compared texts by another rule.
         }
         fields.removeField(formula);
     }

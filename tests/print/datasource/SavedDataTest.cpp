@@ -135,6 +135,21 @@ TEST_F(SavedData, isFilteredAndSortedAgain)
     EXPECT_EQ(reopened.list(), "5|4|6");
 }
 
+TEST_F(SavedData, isReadAgainWhereLetterCaseBeginsToCount)
+{
+    for (const char16_t* selection : {u"{sales.region} <> 'WEST'", u"Trim({sales.region}) <> 'WEST'"}) {
+        SalesRun saved;
+        saved.show(saved.column(u"id"));
+        saved.report.addField(saved.report.pageHeader(), saved.column(u"region"));
+        require(saved.report.select(selection));
+        EXPECT_EQ(saved.list(), "2|4|5");
+        saved.report.definition.options.caseSensitiveSQLData = true;
+        EXPECT_EQ(saved.list(), "1|2|3|4|5|6");
+        require(saved.report.select(selection + std::u16string(u" and {sales.id} < 4")));
+        EXPECT_EQ(saved.list(), "1|2|3");
+    }
+}
+
 TEST_F(SavedData, keepsEachMemoWithItsFieldWhenAnotherLeaves)
 {
     DataFile data("create table t (id integer, a text, b text, wide varchar(400));"
