@@ -184,6 +184,13 @@ bool PFAppliedSelection::isSameInThisLocale(const RDReportDefinition& report) co
 bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOptions& options) const
 {
     const KTErrorChain errors = GetKTErrorChain();
+    PFSelectionTerms presentTerms;
+    PFSelectionOptions presentOptions = options;
+    presentOptions.terms = &presentTerms;
+    PFSelectionTree present;
+    buildSelectionFromFormula(report.getRecordSelectionFormula(), presentOptions, present);
+    buildSelectionFromFormula(report.getExtraSelectionFormula(), presentOptions, present);
+
     PFSelectionTree applied;
     FormulasBehind formulas;
     std::optional<FormerMoment> formerMoment(std::in_place, report.getReportDocument(), date, time);
@@ -196,7 +203,11 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         if (formula.check().succeeded() && (textCase == report.getStringCompare() || !formula.comparesStringValues())) {
             const RDFieldUse<> keepsItsCode(&formula);
             formulas.addThoseOf(formula);
-            buildSelectionFromFormula(formula, options, applied);
+            // A term that stands in both selections is met, whatever it computes, unless it had another value then.
+            PFSelectionOptions formerOptions = options;
+            if (!formula.has(FLDependency::currentDate) || !formerMoment->isOther())
+                formerOptions.knownTerms = &presentTerms;
+            buildSelectionFromFormula(formula, formerOptions, applied);
         } else {
             applied.markInexact(); // It reads a field that is gone, or compared texts by another rule.
         }
@@ -209,8 +220,5 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
     if (haveOtherValues || formulas.makeDigest() != formulasBehind)
         return false; // What they selected can't be told any more.
 
-    PFSelectionTree present;
-    buildSelectionFromFormula(report.getRecordSelectionFormula(), options, present);
-    buildSelectionFromFormula(report.getExtraSelectionFormula(), options, present);
     return applied.isExact() && implies(present.getRoot(), applied.getRoot());
 }

@@ -321,6 +321,60 @@ PFSelectionNode makeNode(Term term, Walks& walks)
     return node;
 }
 
+FLCode copyPart(const FLCode& code, std::size_t first, std::size_t end)
+{
+    FLCode part;
+    for (const FLInstruction& instruction : std::span(code.instructions).subspan(first, end - first)) {
+        FLInstruction& copy = part.instructions.emplace_back(instruction);
+        if (rowOf(copy.opcode).operands == FLOperands::target)
+            copy.number -= static_cast<std::uint32_t>(first);
+    }
+    part.instructions.emplace_back();
+    return part;
+}
+
+// Splits the code of "a and b", which is: a; JumpIfFalse L1; b; Jump L2; L1: PushBoolean false; L2.
+std::vector<FLCode> splitAtAnd(const FLCode& code)
+{
+    const std::vector<FLInstruction>& steps = code.instructions;
+    std::vector<FLCode> terms;
+    std::vector<std::pair<std::size_t, std::size_t>> parts {{0, steps.size() - 1}};
+    while (!parts.empty()) {
+        const auto [first, end] = parts.back();
+        parts.pop_back();
+        auto jumps = [&](std::size_t place, FLOpcode opcode, std::size_t target) {
+            return steps[place].opcode == opcode && steps[place].number == target;
+        };
+        const auto* last = end - first > 4 ? std::get_if<FLFormulaValue>(&steps[end - 1].operand) : nullptr;
+        std::size_t test = first;
+        if (last && *last == FLFormulaValue::ofBoolean(false) && jumps(end - 2, FLOpcode::Jump, end)) {
+            test = end - 3;
+            while (test > first && !jumps(test, FLOpcode::JumpIfFalse, end - 1))
+                --test;
+        }
+        if (test == first) {
+            terms.push_back(copyPart(code, first, end));
+        } else {
+            parts.emplace_back(test + 1, end - 2);
+            parts.emplace_back(first, test);
+        }
+    }
+    return terms;
+}
+
+// Whether the formula accepts a record whatever else was read, and each of its terms has a meaning of its own.
+bool hasPlainTerms(const RDFormulaFieldDefinition& selection)
+{
+    auto varies = [](const RDFieldDefinition& field) {
+        using enum FLDependency;
+        const auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+        return formula
+            && (formula->usesNonLocalVariables() || formula->has(randomNumbers) || formula->has(adjacentRecords)
+                || formula->has(recordTimeUserFunctions));
+    };
+    return selection.getCompiled()->variables.empty() && !varies(selection) && !selection.isAnyBehind(varies);
+}
+
 } // namespace
 
 void buildSelectionFromFormula(
@@ -335,7 +389,20 @@ void buildSelectionFromFormula(
         Walks walks {options, formula.getReport()->isCaseSensitive() ? KTCase::exact : KTCase::ignore,
             options.convertsNulls || formula.convertsNulls()};
         PFSelectionTree found;
-        found.addNode(makeNode(PFSelectionBuilder(compiled.code, walks).walkCode(), walks));
+        auto add = [&](const FLCode& code) {
+            found.addNode(makeNode(PFSelectionBuilder(code, walks).walkCode(), walks));
+        };
+        if ((options.terms || options.knownTerms) && hasPlainTerms(formula)) {
+            for (const FLCode& term : splitAtAnd(compiled.code)) {
+                const std::u16string text(dump(term).view());
+                if (options.terms)
+                    options.terms->insert(text);
+                if (!options.knownTerms || !options.knownTerms->contains(text))
+                    add(term);
+            }
+        } else {
+            add(compiled.code);
+        }
         if (!walks.isExact)
             found.markInexact();
         return found;

@@ -2,8 +2,13 @@
 
 #include "print/selection/PFSelectionTree.h"
 
+#include <set>
+
 class DSDataSourceParameters;
 class FLRecordContext;
+
+// The code of the terms that selection formulas join by `and`. Formulas that count records, for example, have none.
+using PFSelectionTerms = std::set<std::u16string>;
 
 // The surroundings in which a selection formula is read.
 struct PFSelectionOptions {
@@ -12,6 +17,8 @@ struct PFSelectionOptions {
     FLRecordContext* constants = nullptr;
     bool convertsNulls = false; // the report reads null database values as the default of their type
     bool keepsFormulaFields = false; // conditions on formulas stay as they are, instead of being looked into
+    PFSelectionTerms* terms = nullptr; // takes those of the formula
+    const PFSelectionTerms* knownTerms = nullptr; // these are left out of the tree
 };
 
 // Adds what a compiled selection formula requires to the tree. An empty formula adds nothing.

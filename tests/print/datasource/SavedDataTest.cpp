@@ -135,6 +135,48 @@ TEST_F(SavedData, isFilteredAndSortedAgain)
     EXPECT_EQ(reopened.list(), "5|4|6");
 }
 
+// Whatever the terms of its selection compute.
+TEST_F(SavedData, servesANarrowerSelection)
+{
+    struct {
+        const char16_t* former;
+        const char16_t* present;
+        const char* records; // null: the database is needed
+    } const cases[] = {
+        {u"{sales.id} mod 2 = 0", u"{sales.id} < 6 and {sales.id} mod 2 = 0", "2|4"},
+        {u"{sales.id} > 4 or {sales.amount} < 20", u"({sales.id} > 4 or {sales.amount} < 20) and {sales.id} <> 6",
+            "2|4|5"},
+        {u"{sales.id} mod 2 = 0 and {sales.id} < 6", u"{sales.id} < 4 and {sales.id} mod 2 = 0", "2"},
+        {u"UpperCase({sales.region}) <> 'X' and {sales.id} * 2 > 4 and {sales.id} < 6",
+            u"({sales.id} = 3 and {sales.id} * 2 > 4) and (UpperCase({sales.region}) <> 'X' and True)", "3"},
+        {u"{sales.id} mod 2 = 0", u"{sales.id} < 6 or {sales.id} mod 2 = 0", nullptr},
+        {u"{sales.id} mod 2 = 0", u"not ({sales.id} mod 2 = 0) and {sales.id} < 6", nullptr},
+        {u"{sales.id} mod 2 = 0 and {sales.id} < 4", u"{sales.id} < 6 and {sales.id} mod 2 = 0", nullptr},
+        {u"{sales.id} mod 2 = 0", u"{sales.id} mod 4 = 0 and {sales.id} < 6", nullptr},
+        {u"numbervar n := n + 1; n mod 2 = 0", u"numbervar n := n + 1; n mod 2 = 0 and {sales.id} < 4", nullptr},
+        {u"{sales.id} < Day(CurrentDate) * 0 + 3", u"{sales.id} < Day(CurrentDate) * 0 + 3 and {sales.id} > 1", "2"},
+        {u"local numbervar n := {sales.id}; n > 2 and n < 5", u"local numbervar n := 6 - {sales.id}; n > 2 and n < 5",
+            nullptr},
+        {u"Rnd > 0.999", u"Rnd > 0.999 and {sales.id} < 4", nullptr},
+    };
+    for (const auto& [former, present, records] : cases) {
+        SCOPED_TRACE(KTString(present).toUtf8());
+        SalesRun saved;
+        saved.show(saved.column(u"id"));
+        for (const char16_t* name : {u"amount", u"region"})
+            saved.report.addField(saved.report.pageHeader(), saved.column(name));
+        require(saved.report.select(former));
+        saved.list();
+        saved.takeQueries();
+        require(saved.report.select(present));
+        const std::string found = saved.list();
+        EXPECT_EQ(saved.takeQueries().empty(), records != nullptr) << found;
+        if (records) {
+            EXPECT_EQ(found, records);
+        }
+    }
+}
+
 TEST_F(SavedData, isReadAgainWhereLetterCaseBeginsToCount)
 {
     for (const char16_t* selection : {u"{sales.region} <> 'WEST'", u"Trim({sales.region}) <> 'WEST'"}) {
