@@ -1,5 +1,7 @@
 #include "values/PFDigitGroups.h"
 
+#include "platform/files/Text.h"
+
 // Groups of thousands, or as in India: 12,34,567.
 static bool areGroups(std::u16string_view whole, std::u16string_view separator)
 {
@@ -38,4 +40,30 @@ std::optional<PFSplitNumber> splitNumber(std::u16string_view text, const PFNumbe
     for (; found != number.whole.npos; found = number.whole.find(thousands, found))
         number.whole.erase(found, thousands.size());
     return number;
+}
+
+std::optional<PFSplitNumber> splitForeignNumber(std::u16string_view text, std::u16string_view decimal)
+{
+    for (const std::u16string_view thousands : {u".", u",", u" ", u"'"}) {
+        if (thousands == decimal)
+            continue;
+        // Decimals tell which sign is which.
+        std::optional<PFSplitNumber> number = splitNumber(text, {thousands, decimal});
+        if (number && !number->decimals.empty() && std::ranges::all_of(number->whole, plat::isAsciiDigit)
+            && std::ranges::all_of(number->decimals, plat::isAsciiDigit))
+            return number;
+    }
+    return std::nullopt;
+}
+
+std::u16string asTyped(std::u16string_view text)
+{
+    std::u16string typed(text);
+    for (char16_t& unit : typed) {
+        if (unit == u'\u00A0' || unit == u'\u2009' || unit == u'\u202F')
+            unit = u' ';
+        else if (unit == u'\u2019')
+            unit = u'\'';
+    }
+    return typed;
 }

@@ -14,3 +14,10 @@ struct PFSplitNumber {
 // before three digits; elsewhere it must be the decimal sign, as in "7.25", "0.125" and "1234.5" where others write
 // 1.234,5. Returns nullopt if it can be neither, as in "1.2.3".
 std::optional<PFSplitNumber> splitNumber(std::u16string_view, const PFNumberSeparators&);
+
+// For texts that don't fit the separators of the locale. People also part thousands in other ways, as in "1.234,50"
+// where 1 234,50 is usual, and copy "12.50" from elsewhere. Returns nullopt for "1.234", which may be either.
+std::optional<PFSplitNumber> splitForeignNumber(std::u16string_view, std::u16string_view decimal);
+
+// Puts a blank and an apostrophe, which people type, where a locale has signs of its own, such as U+00A0 and U+2019.
+std::u16string asTyped(std::u16string_view);

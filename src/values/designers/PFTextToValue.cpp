@@ -48,7 +48,8 @@ static bool areDigits(std::u16string_view text)
 static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
 {
     for (KTString* one : {&text, &symbols.decimal, &symbols.thousands, &symbols.currency})
-        one->replace(u"\u00A0", u" ");
+        *one = asTyped(*one);
+    symbols.currency.trim(); // " €" also stands in "€ 5" and "5€"
     if (const std::int32_t found = text.find(symbols.currency);
         !symbols.currency.isEmpty() && found != KTString::notFound)
         text = text.left(found) + text.mid(found + symbols.currency.getCharCount());
@@ -67,9 +68,16 @@ static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
         digits = digits.substr(1, digits.size() - 2);
     }
 
-    const std::optional<PFSplitNumber> number = splitNumber(digits, {symbols.thousands, symbols.decimal});
-    const bool isNumber = number && areDigits(number->whole) && areDigits(number->decimals)
-        && !(number->whole.empty() && number->decimals.empty());
+    std::optional<PFSplitNumber> number = splitNumber(digits, {symbols.thousands, symbols.decimal});
+    auto isRead = [&] {
+        return number && areDigits(number->whole) && areDigits(number->decimals)
+            && !(number->whole.empty() && number->decimals.empty());
+    };
+    if (!isRead()) {
+        if (std::optional<PFSplitNumber> foreign = splitForeignNumber(digits, symbols.decimal))
+            number = std::move(foreign);
+    }
+    const bool isNumber = isRead();
     KTString result = isNegative ? u"-" : u"";
     result += number ? number->whole : digits;
     result += u'.';

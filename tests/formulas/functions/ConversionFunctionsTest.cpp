@@ -53,11 +53,13 @@ TEST(ConversionFunctions, followTheSymbolsOfTheFormats)
         std::optional<double> hundredths;
     } cases[] = {
         {u"1 234,5", 123450},
-        {u"1.234,5", std::nullopt},
+        {u"1.234,5", 123450}, // as in amounts
+        {u"1.234", 123400},
+        {u"12,5\r", 1250}, // from the last column of an imported list
         {u"1.234,5 kr", 123450}, // a blank can't part decimals, so amounts take the point of numbers
         {u"-kr1.234", -123400},
         {u"$1.234", 123400},
-        {u"1 234 kr", std::nullopt},
+        {u"1 234 kr", 123400},
     };
     for (const auto& [text, hundredths] : cases)
         EXPECT_EQ(readNumberText(text, symbols), hundredths) << KTString(text).toUtf8();
@@ -98,6 +100,43 @@ TEST(ConversionFunctions, noTextIsAnotherNumber)
             if (!expected.empty()) {
                 EXPECT_EQ(table.evaluate("ToNumber" + literal), expected) << text;
             }
+        }
+    }
+}
+
+// Locales have signs that no keyboard has, and people mix the ways of their country.
+TEST(ConversionFunctions, readWhatPeopleType)
+{
+    const struct {
+        const char* locale;
+        const char* text;
+        const char* number; // empty: none
+    } cases[] = {
+        {"fr_FR.UTF-8", "1 234,50", "1234.5"},
+        {"fr_FR.UTF-8", "1.234,50 €", "1234.5"},
+        {"fr_FR.UTF-8", "12.50", "12.5"},
+        {"fr_FR.UTF-8", "1.234", ""}, // may be either
+        {"fr_FR.UTF-8", "24.12.2024", ""},
+        {"pl_PL.UTF-8", "1 234 567,5 zł", "1234567.5"},
+        {"pt_PT.UTF-8", "-1.234,50", "-1234.5"},
+        {"de_AT.UTF-8", "1.234,50", "1234.5"},
+        {"de_AT.UTF-8", "1.234", "1234"},
+        {"de_CH.UTF-8", "1'234.50", "1234.5"},
+        {"de_CH.UTF-8", "CHF 1’234.50", "1234.5"},
+        {"de_CH.UTF-8", "1 234.50", "1234.5"},
+        {"de_DE.UTF-8", "12,50€", "12.5"},
+        {"de_DE.UTF-8", "€ 1 234,50", "1234.5"},
+        {"de_DE.UTF-8", "1 234", ""},
+        {"nl_NL.UTF-8", "(1.234,50€)", "-1234.5"},
+        {"en_US.UTF-8", "555 123 4567", ""},
+    };
+    for (const auto& [locale, text, number] : cases) {
+        const UserDefaults defaults(locale);
+        FLTableInterface table;
+        const std::string literal = "(\"" + std::string(text) + "\")";
+        EXPECT_EQ(table.evaluate("IsNumeric" + literal), *number ? "true" : "false") << locale << " " << text;
+        if (*number) {
+            EXPECT_EQ(table.evaluate("ToNumber" + literal), number) << locale;
         }
     }
 }
