@@ -65,6 +65,8 @@ bool FLMachine::calculate(const Instruction& instruction)
 bool FLMachine::addDays(int sign)
 {
     constexpr std::int32_t most = 3659634;
+    if (const double days = m_evaluator.getNumber(0); std::fabs(days) <= most * 100.0 && !flWholeNumber(days))
+        return m_evaluator.raiseError(codes::dayCountNotWhole);
     std::optional<std::int32_t> days = m_evaluator.getInteger(0);
     if (!days || *days < -most || *days > most)
         return m_evaluator.raiseError(codes::dayCountOutOfRange);
