@@ -656,7 +656,8 @@ void QESelectWriter::writeCaselessRanges(
     constexpr std::size_t mostRanges = 16; // With many more, SQLite prefers reading the whole table.
     constexpr char16_t caseBit = 0x20;
     constexpr char16_t firstMark = 0x2BE; // It may have been folded out of one character with the letter before it.
-    constexpr std::u16string_view foldedFromBeyondAscii = u"fks"; // from ligatures, the Kelvin sign and sharp s
+    // From ligatures, the Turkish letters, the Kelvin sign and sharp s.
+    constexpr std::u16string_view foldedFromBeyondAscii = u"fiks";
     auto beginsWithColumn = [&](const QEIndex& index) { return !index.fields.empty() && index.fields[0] == &column; };
     if (std::ranges::none_of(column.getTable().getIndexes(), beginsWithColumn))
         return;
@@ -726,7 +727,8 @@ static LikePattern makeLikePattern(std::u16string_view text, QETextMatch match, 
             pattern.text += u'%';
             pattern.isExact = false;
         } else if (isDoubtful) {
-            pattern.text += unit >= 0x80 ? u'%' : u'_'; // A character beyond ASCII may count as several.
+            // A character beyond ASCII may count as several, and the Turkish one that equals "i" is such.
+            pattern.text += unit >= 0x80 || KTFoldCase(unit) == U'i' ? u'%' : u'_';
             pattern.isExact = false;
         } else {
             if (unit == u'%' || unit == u'_' || unit == u'~')

@@ -96,6 +96,8 @@ char32_t KTFoldCase(char32_t character)
 {
     if (character < 0x80)
         return character >= U'A' && character <= U'Z' ? character + 32 : character;
+    if (isTurkishI(character))
+        return U'i';
     return static_cast<char32_t>(u_foldCase(static_cast<UChar32>(character), U_FOLD_CASE_DEFAULT));
 }
 

@@ -23,6 +23,9 @@ bool StringStartsWith(std::u16string_view text, std::u16string_view prefix, KTCa
 bool MatchStringPattern(std::u16string_view text, std::u16string_view pattern, KTCase);
 bool IsWhiteString(std::u16string_view); // also true for an empty text
 char32_t KTFoldCase(char32_t); // the same for all cases of a letter
+// In Turkish, "I" belongs to "ı" and "İ" to "i". Since "I" and "i" are one letter elsewhere, all four are the same
+// where letter case doesn't count.
+constexpr bool isTurkishI(char32_t character) { return character == U'\u0130' || character == U'\u0131'; }
 bool KTIsDigit(char32_t); // by Unicode category
 bool KTIsAlpha(char32_t);
 bool KTIsAlphaDigit(char32_t);

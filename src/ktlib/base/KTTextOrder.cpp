@@ -189,6 +189,12 @@ public:
 private:
     static std::size_t fold(std::u16string_view text, char16_t* target, std::size_t room)
     {
+        std::u16string changed;
+        if (std::ranges::any_of(text, isTurkishI)) {
+            changed = text;
+            std::ranges::replace_if(changed, isTurkishI, u'i');
+            text = changed;
+        }
         UErrorCode status = U_ZERO_ERROR;
         return static_cast<std::size_t>(u_strFoldCase(target, static_cast<std::int32_t>(room), text.data(),
             static_cast<std::int32_t>(text.size()), U_FOLD_CASE_DEFAULT, &status));
@@ -273,5 +279,6 @@ KTString GetCollationVersion()
     rootCollator().getVersion(rules);
     UVersionInfo characters; // case folding follows these
     u_getUnicodeVersion(characters);
-    return toText(rules) + u"/" + toText(characters).view();
+    constexpr std::u16string_view ownRules = u"/i"; // the Turkish letters
+    return toText(rules) + u"/" + toText(characters).view() + ownRules;
 }

@@ -283,12 +283,13 @@ static void runOn(const DatabaseServer& server, std::span<const char* const> sta
 }
 
 static const char* const streets[] = {"create table streets (id integer, name varchar(30))",
-    "insert into streets values (1, 'Barbarossastraße 19'), (2, 'Oﬃce'), (3, 'Café')"};
+    "insert into streets values (1, 'Barbarossastraße 19'), (2, 'Oﬃce'), (3, 'Café'), (4, 'İnci Işık')"};
 
 static const Question serverQuestions[] = {
     // Folding changes the length.
     {{"streets", "--field", "id", "--where", "name = BARBAROSSASTRASSE 19", "--ignore-case"}, "1"},
     {{"streets", "--field", "id", "--where", "name = OFFICE", "--ignore-case"}, "2"},
+    {{"streets", "--field", "id", "--where", "name = inci IŞIK", "--ignore-case"}, "4"}, // Turkish has two letters i.
 
     // Parameters in texts that have a type
     {{"select id from customers where since = date '{?d}'", "--value", "d=2021-06-30"}, "2"},

@@ -194,6 +194,13 @@ TEST(StringFunctions, writeTurkishLettersAsTheirLanguageDoes)
         {"UpperCase(\"Cihan Ilgaz\")", "\"CİHAN ILGAZ\""},
         {"LowerCase(\"İBRAHİM ILGAZ\")", "\"ibrahim ılgaz\""},
         {"ProperCase(\"inci IŞIK\")", "\"İnci Işık\""},
+        // So a text is the same in capitals, in any language.
+        {"UpperCase(\"shipped\") = \"SHIPPED\"", "true"},
+        {"LowerCase(\"PAID\") in [\"open\", \"paid\"]", "true"},
+        {"UpperCase(\"in transit\") like \"IN*\"", "true"},
+        {"select UpperCase(\"paid\") case \"PAID\": 1 default: 2", "1"},
+        {"InStr(UpperCase(\"a bill\"), \"BILL\", 1)", "3"},
+        {"InStr(UpperCase(\"a bill\"), \"BILL\")", "0"},
     });
 }
 
