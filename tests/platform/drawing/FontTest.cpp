@@ -56,6 +56,8 @@ TEST(Font, substitutesHaveTheMetricsOfTheFaceAskedFor)
         {u"ARIAL", 905, 212, 33, 442, 2501},
         {u"Times New Roman", 891, 216, 42, 401, 2305},
         {u"Courier New", 833, 300, 0, 600, 3000},
+        {u"Lucida Sans Typewriter", 833, 300, 0, 600, 3000},
+        {u"Monotype Corsiva", 891, 216, 42, 401, 2305},
         {u"No Such Face", 905, 212, 33, 442, 2501},
     };
     for (const auto& [face, ascent, descent, leading, averageWidth, width] : cases) {
