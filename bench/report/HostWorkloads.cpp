@@ -214,12 +214,8 @@ void exportSorted(const std::string& database, const std::string& output, bool b
     Designer design(engine, report);
     design.addTable(database, u"sales");
     if (byEngine)
-        engine.check(engine.get(*report, &IReport::get_RecordSortFields)
-                         ->Add(addQuantityFormula(engine, *report).get(), vxAscendingOrder));
-    else
-        design.sortBy(u"{sales.quantity}");
-    design.sortBy(u"{sales.customer}");
-    design.sortBy(u"{sales.product}");
+        addQuantityFormula(engine, *report);
+    design.sortBy({byEngine ? u"{@Pieces}" : u"{sales.quantity}", u"{sales.customer}", u"{sales.product}"});
     design.startSection(u"D", points(12), {.size = 8});
     for (std::int32_t left = 0;
          auto field : {u"{sales.customer}", u"{sales.product}", u"{sales.ordered_on}", u"{sales.quantity}"})

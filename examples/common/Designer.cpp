@@ -101,26 +101,36 @@ Ref<IDatabaseTable> Designer::findTableOf(std::u16string_view column) const
     throw std::runtime_error("the report has no table for " + plat::toUtf8(column));
 }
 
-Ref<IDatabaseFieldDefinition> Designer::findColumn(std::u16string_view name) const
+Ref<IFieldDefinition> Designer::findField(std::u16string_view name) const
 {
-    const Ref<IDatabaseFieldDefinitions> columns = m_engine.get(*findTableOf(name), &IDatabaseTable::get_Fields);
-    const std::size_t start = name.find(u'.') + 1;
+    const bool isFormula = name.starts_with(u"{@");
+    const std::size_t start = isFormula ? 2 : name.find(u'.') + 1;
+    const std::u16string_view itemName = name.substr(start, name.find(u'}') - start);
+    const std::string what = "find " + plat::toUtf8(name);
+    if (isFormula) {
+        Ref<IFormulaFieldDefinition> formula;
+        m_engine.check(m_engine.get(*m_report, &IReport::get_FormulaFields)->GetItemByName(itemName, formula), what);
+        return plat::query<IFieldDefinition>(formula.get());
+    }
     Ref<IDatabaseFieldDefinition> column;
-    m_engine.check(columns->GetItemByName(name.substr(start, name.find(u'}') - start), column),
-        "find the column " + plat::toUtf8(name));
-    return column;
+    m_engine.check(
+        m_engine.get(*findTableOf(name), &IDatabaseTable::get_Fields)->GetItemByName(itemName, column), what);
+    return plat::query<IFieldDefinition>(column.get());
 }
 
-void Designer::addGroup(std::u16string_view column)
+void Designer::addGroup(std::u16string_view field)
 {
     constexpr std::int16_t afterTheLast = -1;
-    m_engine.check(m_report->AddGroup(afterTheLast, findColumn(column).get(), vxGCAnyValue, vxAscendingOrder));
+    m_engine.check(m_report->AddGroup(afterTheLast, findField(field).get(), vxGCAnyValue, vxAscendingOrder));
 }
 
-void Designer::sortBy(std::u16string_view column)
+void Designer::sortBy(std::initializer_list<std::u16string_view> fields)
 {
-    auto field = plat::query<IFieldDefinition>(findColumn(column).get());
-    m_engine.check(m_engine.get(*m_report, &IReport::get_RecordSortFields)->Add(field.get(), vxAscendingOrder));
+    const Ref<ISortFields> sorting = m_engine.get(*m_report, &IReport::get_RecordSortFields);
+    while (m_engine.get(*sorting, &ISortFields::get_Count) > 0)
+        m_engine.check(sorting->Delete(1));
+    for (const std::u16string_view field : fields)
+        m_engine.check(sorting->Add(findField(field).get(), vxAscendingOrder), "sort by " + plat::toUtf8(field));
 }
 
 // --- Layout

@@ -28,8 +28,7 @@ void designReport(const Engine& engine, Designer& design, VXSpecialVarType pageN
 {
     design.addGroup(u"{sales.region}");
     design.addGroup(u"{sales.customer}");
-    design.sortBy(u"{sales.ordered_on}");
-    design.sortBy(u"{sales.order_id}");
+    design.sortBy({u"{sales.ordered_on}", u"{sales.order_id}"});
 
     for (auto unused : {u"RH", u"PF"})
         engine.check(design.startSection(unused, 0)->put_Suppress(true));

@@ -326,6 +326,39 @@ int main()
     EXPECT_THAT(readPdf("sqlite/copied"), HasSubstr("-€14848.04"));
 }
 
+TEST_F(ExampleReports, theShortCallsSortAndGroupRecordsOfTheHost)
+{
+    std::ofstream(*folder / "own.cpp") << R"cpp(#include "Designer.h"
+#include "Records.h"
+int main()
+{
+    return runProgram("own", [] {
+        const Engine engine;
+        const Records records({u"name", u"hours", u"isPaid"},
+            {{u"Bea", 20.0, false}, {u"Ada", 38.5, true}, {u"Ben", plat::Variant(), true}, {u"Al", 7.0, true}});
+        Designer design(engine, engine.newReport());
+        records.addTo(engine, design.getReport(), u"slips");
+        design.addFormula(u"Letter", u"Left({slips.name}, 1)");
+        design.addFormula(u"Missing", u"40 - {slips.hours}");
+        design.addGroup(u"{@Letter}");
+        design.sortBy(u"{slips.name}");
+        design.sortBy({u"{slips.isPaid}", u"{@Missing}"}); // in place of the names
+        design.startSection(u"D", points(12));
+        design.addText(u"{@Letter}: {slips.name} {slips.hours}", {0, points(200)});
+        engine.exportReport(design.getReport(), "own.pdf");
+        engine.check(design.getReport().SaveAs(u"own.rpt", vxDefaultFileFormat));
+
+        const Ref<IReport> opened = engine.openReport("own.rpt");
+        Records({u"name", u"hours", u"isPaid"}, {{u"Zoe", 1.0, true}}).giveTo(engine, *opened, u"slips");
+        engine.exportReport(*opened, "later.pdf");
+    });
+})cpp";
+    run(compileHost("own.cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", "own"));
+    run("cd sqlite && ../own");
+    EXPECT_THAT(readPdf("sqlite/own"), testing::ContainsRegex("A: Ada 38.50.*A: Al 7.00.*B: Bea 20.00.*B: Ben"));
+    EXPECT_THAT(readPdf("sqlite/later"), HasSubstr("Z: Zoe 1.00"));
+}
+
 TEST_F(ExampleReports, theProgramOfTheGuideRuns)
 {
     run(printCodeOf("docs/hosts.md", "cpp") + " >guide.cpp && " + compileHost("guide.cpp", "guide"));

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Engine.h"
+
+#include <memory>
+#include <vector>
+
+// Records of the host's own, for reports without a database:
+//     Records({u"name", u"hours"}, {{u"Ada", 38.5}, {u"Bob", 20.0}}).addTo(engine, *report, u"payslips");
+// The report copies them when it runs. It doesn't save them, so a report that was opened gets them again by giveTo.
+class Records {
+public:
+    using Row = std::vector<plat::Variant>; // texts, double, bool or plat::Date; empty ones are null
+
+    // Columns take the types of their first values. Throws std::invalid_argument if a row has another length.
+    Records(std::vector<std::u16string> columns, std::vector<Row> rows);
+
+    void addTo(const Engine&, IReport&, std::u16string_view table) const;
+    void giveTo(const Engine&, IReport&, std::u16string_view table) const;
+
+private:
+    struct Data;
+
+    plat::Variant makeCursor() const; // which walks through the records
+
+    std::shared_ptr<const Data> m_data;
+};
