@@ -50,9 +50,7 @@ KTString TitleMaker::getValueName(std::size_t index) const
 {
     if (const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(&m_values))
         return getName(crossTab->getSummary());
-    const RDFieldDefinition* value = static_cast<const RDStandardValueGridDefinition&>(m_values).getValueField(index);
-    const auto* summary = castTo<RDSummaryFieldDefinition>(value);
-    return summary && m_details ? summary->getDescriptiveName(m_details->isUnsummarised(index)) : getName(value);
+    return static_cast<const RDStandardValueGridDefinition&>(m_values).getValueName(index);
 }
 
 KTString TitleMaker::getPlainValueName() const

@@ -139,6 +139,20 @@ TEST_F(ChartTest, titlesFollowTheFields)
     EXPECT_EQ(listTitles(bubbles), "Bubble Chart||Bubble size based on Count of region|Sum of amount|Sum of units||");
 }
 
+TEST_F(ChartTest, columnsOfOneNameAreNamedWithTheirTables)
+{
+    const DataFile plans {"create table plans (amount double); insert into plans values (5);"};
+    report(u"Database")(u"Tables")(u"Add", text(plans.getPath()), u"plans");
+    const Late chart =
+        addChart(u"RF", vxDetailGraph, {u"{sales.region}"}, {u"{sales.amount}", u"{plans.amount}", u"{sales.units}"});
+    EXPECT_THAT(
+        print(), AllOf(HasSubstr("Sum of sales.amount"), HasSubstr("Sum of plans.amount"), HasSubstr("Sum of units")));
+    chart(u"SummaryFields")(u"Delete", 3);
+    chart.put(u"GraphType", +vxXyScatterGraph);
+    EXPECT_EQ(chart(u"GroupsTitle").string(), "Sum of sales.amount");
+    EXPECT_EQ(chart(u"DataTitle").string(), "Sum of plans.amount");
+}
+
 TEST_F(ChartTest, detailsAreSummarisedOrShownOneByOne)
 {
     const struct {

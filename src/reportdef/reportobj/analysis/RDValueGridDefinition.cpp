@@ -51,6 +51,28 @@ std::optional<std::size_t> RDStandardValueGridDefinition::indexOfValueField(cons
                                         : std::optional(static_cast<std::size_t>(found - m_valueFields.begin()));
 }
 
+KTString RDStandardValueGridDefinition::getValueName(std::size_t index) const
+{
+    const auto getName = [&](std::size_t i) {
+        const RDFieldDefinition* field = getValueField(i);
+        const auto* summary = castTo<RDSummaryFieldDefinition>(field);
+        return summary ? summary->getDescriptiveName(showsValuesOfRecords(i))
+            : field    ? field->getDescriptiveName()
+                       : KTString();
+    };
+    const KTString name = getName(index);
+    const auto isOther = [&](std::size_t i) { return i != index && getName(i) == name; };
+    const auto indexes = std::views::iota(std::size_t {0}, getNValueFields());
+    if (name.isEmpty() || std::ranges::none_of(indexes, isOther))
+        return name;
+    // Columns of two tables may have the same name, so the table is named, too.
+    const RDFieldDefinition* field = getValueField(index);
+    const auto* summary = castTo<RDSummaryFieldDefinition>(field);
+    if (summary && !showsValuesOfRecords(index))
+        return summary->getLabel();
+    return summary ? summary->getSummarizedField()->getFormulaName() : field->getFormulaName();
+}
+
 void RDStandardValueGridDefinition::setValueField(std::size_t index, RDFieldDefinition& field)
 {
     if (index < m_valueFields.size())

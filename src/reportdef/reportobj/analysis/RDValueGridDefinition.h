@@ -75,6 +75,7 @@ public:
     std::size_t getNValueFields() const { return m_valueFields.size(); }
     RDFieldDefinition* getValueField(std::size_t index) const; // null past the end
     std::optional<std::size_t> indexOfValueField(const RDFieldDefinition&) const;
+    KTString getValueName(std::size_t index) const; // as readers of a chart know it, different for each column
     virtual void setValueField(std::size_t index, RDFieldDefinition&);
     virtual void addValueField(RDFieldDefinition&);
     virtual void removeValueField(std::size_t index);
@@ -99,6 +100,7 @@ public:
     bool lacksTotalsOption = false; // the file was written before there was one
 
 protected:
+    virtual bool showsValuesOfRecords(std::size_t /*value*/) const { return false; } // in place of their total
     void removeLeavingField(const KTObject&);
 
     std::vector<RDFieldUse<>> m_valueFields;
@@ -191,6 +193,7 @@ public:
     KTCode storeSortFields(KTRecordArchive&, const SortFields&) const;
 
 private:
+    bool showsValuesOfRecords(std::size_t value) const override { return m_forEachRecord || isUnsummarised(value); }
     RDSummaryFieldDefinition& keepSummary(std::unique_ptr<RDSummaryFieldDefinition>);
     void removeUnneededSummaries();
     void removeSortFieldsOf(const RDFieldDefinition&);
