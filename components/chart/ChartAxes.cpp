@@ -25,7 +25,7 @@ ChartAxis ChartAxis::ofPositions(const ChartCanvas& canvas)
 {
     using enum ChartAttribute;
     const ChartGraph& graph = canvas.graph;
-    return {.rules = {.includesZero = graph.isOn(xFromZero),
+    return {.rules = {.zero = graph.isOn(xFromZero) ? ChartScaleRules::Zero::included : ChartScaleRules::Zero::ignored,
                 .isDate = graph.get(xAxisKind).integer(chartXAxis::isDate) != 0},
         .format = canvas.getFormat(xFormat),
         .label = ChartObject::xLabel,
@@ -82,7 +82,9 @@ void ChartAxis::leaveMargin(double share)
 {
     if (extent.isEmpty())
         return;
-    if (rules.includesZero && !rules.isDate)
+    const bool includesZero = rules.includesZeroFor(extent);
+    rules.zero = includesZero ? ChartScaleRules::Zero::included : ChartScaleRules::Zero::ignored; // also with a margin
+    if (includesZero)
         extent.include(0);
     const double margin = (extent.high - extent.low) * share;
     extent = {extent.low >= 0 ? std::max(0.0, extent.low - margin) : extent.low - margin,

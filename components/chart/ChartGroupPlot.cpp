@@ -179,7 +179,7 @@ private:
         for (const int group : m_groups)
             axis.extent.include(getPosition(group));
         if (m_hasBars && !axis.extent.isEmpty()) {
-            if (axis.rules.includesZero && !axis.rules.isDate)
+            if (axis.rules.includesZeroFor(axis.extent))
                 axis.extent.include(0);
             axis.rules.fixedRange = {axis.extent.low - m_slot * 0.6, axis.extent.high + m_slot * 0.6};
         }

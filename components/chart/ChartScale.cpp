@@ -56,7 +56,7 @@ std::vector<double> coverWithMonths(ChartExtent extent, int monthsPerStep)
 // Widens the extent so that it has a size, and includes 0 if it should.
 ChartExtent prepare(ChartExtent data, const ChartScaleRules& rules)
 {
-    if (data.isEmpty() || (rules.includesZero && !rules.isDate))
+    if (data.isEmpty() || rules.includesZeroFor(data))
         data.include(0);
     const double magnitude = std::max(std::abs(data.low), std::abs(data.high));
     if (magnitude < 1e-290)
@@ -90,10 +90,19 @@ ChartScale divideEvenly(ChartExtent extent, const ChartScaleRules& rules)
 
 } // namespace
 
+// An axis that doesn't begin at 0 makes values look more different than they are.
+bool ChartScaleRules::includesZeroFor(ChartExtent data) const
+{
+    constexpr double closeShare = 1.0 / 6; // of the largest value
+    const double largest = std::max(std::abs(data.low), std::abs(data.high));
+    const bool areClose = data.high - data.low < largest * closeShare;
+    return !isDate && (zero == Zero::included || (zero == Zero::leftOutIfFar && !areClose));
+}
+
 ChartScaleRules ChartScaleRules::of(
     const ChartGraph& graph, ChartAttribute autoScale, ChartAttribute range, ChartAttribute grid)
 {
-    ChartScaleRules rules {.includesZero = !graph.isOn(autoScale)};
+    ChartScaleRules rules {.zero = graph.isOn(autoScale) ? Zero::leftOutIfFar : Zero::included};
     const ChartValue& ends = graph.get(range);
     const ChartExtent fixed {ends.numbers[chartRange::minimum], ends.numbers[chartRange::maximum]};
     if (ends.integer(chartRange::isFixed) && fixed.low < fixed.high && fixed.low > -1e305 && fixed.high < 1e305)
@@ -106,7 +115,7 @@ ChartScaleRules ChartScaleRules::of(
 ChartScale ChartScale::fit(ChartExtent data, const ChartScaleRules& rules, double roomForDivisions)
 {
     const ChartExtent extent =
-        rules.fixedRange ? prepare(*rules.fixedRange, {.includesZero = false}) : prepare(data, rules);
+        rules.fixedRange ? prepare(*rules.fixedRange, {.zero = ChartScaleRules::Zero::ignored}) : prepare(data, rules);
     if (rules.divisions > 0)
         return divideEvenly(extent, rules);
 

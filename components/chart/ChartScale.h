@@ -13,11 +13,18 @@ struct ChartExtent {
 
 // What the scale of an axis must be like.
 struct ChartScaleRules {
-    bool includesZero = true;
+    enum class Zero : std::uint8_t {
+        included,
+        leftOutIfFar, // from values that lie close together
+        ignored,
+    };
+    Zero zero = Zero::included;
     bool isDate = false; // the values are days
     bool isWhole = false; // the values are counts
     std::optional<ChartExtent> fixedRange {};
     int divisions = 0; // 0 leaves their number to the scale
+
+    bool includesZeroFor(ChartExtent) const;
 
     static ChartScaleRules of(const ChartGraph&, ChartAttribute autoScale, ChartAttribute range, ChartAttribute grid);
 };

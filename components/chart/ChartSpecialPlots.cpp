@@ -130,7 +130,7 @@ void plotDateBars(ChartCanvas& canvas, ChartBox room)
     const ChartSeries& data = canvas.data;
     ChartAxis y = ChartAxis::ofValues(canvas);
     y.rules.isDate = true;
-    y.rules.includesZero = false;
+    y.rules.zero = ChartScaleRules::Zero::ignored;
     std::vector<std::tuple<int, double, double>> bars;
     for (int group = 0; group < data.groupCount && data.seriesCount > 1; ++group) {
         const std::optional<double> begin = data.getValue(0, group), end = data.getValue(1, group);
@@ -168,8 +168,8 @@ void plotHistogram(ChartCanvas& canvas, ChartBox room)
                 x.extent.include(values.emplace_back(*value));
         }
     }
-    ChartScale bins =
-        ChartScale::fit(x.extent, {.includesZero = false}, 2 + std::log2(static_cast<double>(values.size() + 1)));
+    ChartScale bins = ChartScale::fit(
+        x.extent, {.zero = ChartScaleRules::Zero::ignored}, 2 + std::log2(static_cast<double>(values.size() + 1)));
     x.scale = bins;
     constexpr std::size_t manyValues = 100;
     if (values.size() >= manyValues)

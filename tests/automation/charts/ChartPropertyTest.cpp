@@ -32,8 +32,18 @@ bool hasMarkers(Look look)
     return (look.subtype >= Type::markedLine && look.subtype <= Type::markedPercentLine)
         || look.subtype == Type::scatter || look.subtype == Type::radar;
 }
-// On the other axes, 0 is among the values or has no meaning.
-bool mayLeaveOutZero(Look look) { return hasAxis(look) && look.kind != Kind::dateBars && look.kind != Kind::histogram; }
+bool isStacked(Look look)
+{
+    using enum RDChartSubtype;
+    constexpr Type types[] = {stackedBar, percentBar, deepStackedBar, deepPercentBar, stackedLine, percentLine,
+        markedStackedLine, markedPercentLine, stackedArea, percentArea, deepStackedArea, deepPercentArea, stackedRadar};
+    return std::ranges::find(types, look.subtype) != std::end(types);
+}
+// On the other axes, 0 is among the values, has no meaning, or lies closer to them than they do to each other.
+bool mayLeaveOutZero(Look look)
+{
+    return hasAxis(look) && !isStacked(look) && look.kind != Kind::dateBars && look.kind != Kind::histogram;
+}
 
 // The rows build on each other: a limit counts once the range is fixed, and a format once values are shown.
 const struct Property {
@@ -109,8 +119,12 @@ protected:
     Late addChartOfType(Type type) const
     {
         const std::vector<std::u16string> all {u"{@a}", u"{@b}", u"{@c}", u"{@d}"};
-        for (auto [name, formula] : {std::pair(u"a", u"{sales.amount} + 90"), {u"b", u"{sales.units} * 3 + 60"},
-                 {u"c", u"{sales.units} + 80"}, {u"d", u"{sales.units} + 70"}})
+        // The totals of the regions, which have one to three records, lie close together.
+        for (auto [name, formula] : {std::pair(u"share",
+                                         u"select {sales.region} case 'East': 300 case 'West': 450 "
+                                         u"default: 900"),
+                 {u"a", u"{sales.amount} + {@share}"}, {u"b", u"{sales.units} * 3 + {@share}"},
+                 {u"c", u"{sales.units} + {@share} * 0.99"}, {u"d", u"{sales.units} + {@share} * 0.98"}})
             report(u"FormulaFields")(u"Add", name, formula);
         RDChartOptions wanted;
         wanted.setType(type == withTwoAxes ? Type::sideBySideBar : type);

@@ -59,13 +59,17 @@ TEST(ChartGraph, hasItsTemplates)
 
 TEST(ChartScale, hasRoundSteps)
 {
+    using enum ChartScaleRules::Zero;
     const struct {
         ChartExtent data;
         ChartScaleRules rules;
         std::vector<double> ticks;
     } cases[] = {
         {{12, 87}, {}, {0, 20, 40, 60, 80, 100}}, {{-18, 42}, {}, {-20, 0, 20, 40, 60}},
-        {{1010, 1045}, {.includesZero = false}, {1010, 1020, 1030, 1040, 1050}}, {{0, 2}, {.isWhole = true}, {0, 1, 2}},
+        {{1010, 1045}, {.zero = leftOutIfFar}, {1010, 1020, 1030, 1040, 1050}},
+        {{40, 100}, {.zero = leftOutIfFar}, {0, 20, 40, 60, 80, 100}},
+        {{-100, -40}, {.zero = leftOutIfFar}, {-100, -80, -60, -40, -20, 0}},
+        {{40, 100}, {.zero = ignored}, {40, 60, 80, 100}}, {{0, 2}, {.isWhole = true}, {0, 1, 2}},
         {{12, 87}, {.divisions = 2}, {0, 50, 100}}, {{12, 87}, {.fixedRange = ChartExtent {5, 35}}, {10, 20, 30}},
         {{12, 87}, {.fixedRange = ChartExtent {5, 35}, .divisions = 3}, {5, 15, 25, 35}},
         {{45300, 45380}, {.isDate = true}, {45292, 45323, 45352, 45383}}, // January to April 2024
