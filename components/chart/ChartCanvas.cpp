@@ -68,12 +68,17 @@ static double chooseTextScale(TwipSize size)
 // Small fractions, which need more decimals, keep their own.
 static std::optional<int> countLabelDecimals(const ChartSeries& data)
 {
-    constexpr int most = 3;
-    int decimals = 0;
+    constexpr int most = 3, mostBesideLargeOnes = 2;
+    std::vector<double> sizes;
     for (int series = 0; series < data.seriesCount; ++series) {
         for (int group = 0; group < data.groupCount; ++group)
-            decimals =
-                std::max(decimals, ChartNumberFormat::countNeededDecimals(data.getValue(series, group).value_or(0)));
+            sizes.push_back(std::abs(data.getValue(series, group).value_or(0)));
+    }
+    const bool hasLargeOnes = std::ranges::any_of(sizes, [](double size) { return size >= 1; });
+    int decimals = 0;
+    for (const double size : sizes) {
+        const int needed = ChartNumberFormat::countNeededDecimals(size);
+        decimals = std::max(decimals, hasLargeOnes && size >= 0.1 ? std::min(needed, mostBesideLargeOnes) : needed);
     }
     return decimals <= most ? std::optional(decimals) : std::nullopt;
 }

@@ -82,7 +82,8 @@ TEST(ChartDrawing, labelsSayWhatTheyStandFor)
     } cases[] = {
         {Type::sideBySideBar, {{4.4, 4.6}}, [](Options&) {}, labels, "4.4 | 4.6"},
         {Type::sideBySideBar, {{1204, 996.5}}, [](Options&) {}, labels, "1,204.0 | 996.5"},
-        {Type::sideBySideBar, {{0.214, 1.15}}, [](Options&) {}, labels, "0.214 | 1.150"},
+        {Type::sideBySideBar, {{0.214, 1.15}}, [](Options&) {}, labels, "0.21 | 1.15"},
+        {Type::sideBySideBar, {{0.214, 0.15}}, [](Options&) {}, labels, "0.214 | 0.150"},
         {Type::sideBySideBar, {{4.4, 4.6}}, [](Options& o) { o.dataLabelFormat = vxNoDecimal; }, labels, "4 | 5"},
         {Type::percentBar, {{1}, {4}}, [](Options& o) { o.dataLabelFormat = vxPercentNoDecimal; }, labels, "20% | 80%"},
         {Type::percentLine, {{1}, {4}}, [](Options& o) { o.dataLabelFormat = vxPercentNoDecimal; }, labels,
