@@ -170,6 +170,15 @@ private:
         return widest;
     }
 
+    static ChartTextStyle::Cut chooseCut(
+        const ChartTextStyle& style, double width, int count, const std::function<KTString(int)>& getName)
+    {
+        const auto shorten = [&](const KTString& name, ChartTextStyle::Cut cut) {
+            return style.shortened(name, width, cut);
+        };
+        return ChartTextStyle::chooseCut(count, getName, shorten).value_or(ChartTextStyle::Cut::atEnd);
+    }
+
     bool areGroupLabelsSlanted() const
     {
         const ChartPoint slot = (project({1, 0, 0}) - project({0, 0, 0})) * (1.0 / std::max(1, m_data.groupCount));
@@ -209,9 +218,11 @@ private:
         const bool isSlanted = areGroupLabelsSlanted();
         const int groupStride =
             isSlanted ? getStride(m_groupStyle.height() * 1.2, corner.x - project({0, 0, 0}).x, m_data.groupCount) : 1;
+        const ChartTextStyle::Cut groupCut = chooseCut(
+            m_groupStyle, m_groupWidth, m_data.groupCount, [&](int group) { return m_data.getGroupName(group); });
         for (int group = 0; group < m_data.groupCount && m_graph.isOn(showGroupLabels3D); group += groupStride) {
             m_canvas.addText({ChartObject::groupLabel3D, ChartElement::all, group}, m_groupStyle,
-                m_groupStyle.shortened(m_data.getGroupName(group), m_groupWidth),
+                m_groupStyle.shortened(m_data.getGroupName(group), m_groupWidth, groupCut),
                 project({getX(group), 0, 0})
                     + ChartPoint {0, m_groupStyle.height() * (isSlanted && !m_isSurface ? 0.3 : 0.7)},
                 isSlanted ? ChartPoint {1, 0.3} : ChartPoint {0.8, 0}, isSlanted ? 45 : 0);
@@ -219,9 +230,11 @@ private:
         const ChartPoint side = project({1, 0, 1}) - corner;
         const bool areCrowded = -side.y < m_seriesStyle.height() * m_data.seriesCount;
         const int seriesStride = getStride(m_seriesStyle.height(), std::hypot(side.x, side.y), m_data.seriesCount);
+        const ChartTextStyle::Cut seriesCut = chooseCut(
+            m_seriesStyle, m_seriesWidth, m_data.seriesCount, [&](int series) { return m_data.getSeriesName(series); });
         for (int series = 0; series < m_data.seriesCount && m_graph.isOn(showSeriesLabels3D); series += seriesStride) {
             m_canvas.addText({ChartObject::seriesLabel3D, series}, m_seriesStyle,
-                m_seriesStyle.shortened(m_data.getSeriesName(series), m_seriesWidth),
+                m_seriesStyle.shortened(m_data.getSeriesName(series), m_seriesWidth, seriesCut),
                 project({1, 0, getZ(series)})
                     + (m_isSurface ? ChartPoint {2 * textGap, 0} : ChartPoint {textGap, textGap / 2}),
                 {0, 0.3}, areCrowded ? 325 : 0);

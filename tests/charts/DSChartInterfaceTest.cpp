@@ -271,6 +271,39 @@ TEST(ChartDrawing, aLegendDoesntRepeatTheNamesOfBarsInShort)
     EXPECT_THAT(chart.textsOf(Object::groupLabel), testing::StartsWith("0 | Versicherungsdienstleistung | en"));
 }
 
+// Branches, departments and variants of a product often have most of their words in common.
+TEST(ChartDrawing, namesThatBeginOrEndAlikeDifferWhenTheyAreShortened)
+{
+    using enum RDChartSubtype;
+    const struct {
+        RDChartSubtype subtype;
+        bool namesSeries;
+        Object object;
+    } cases[] = {{sideBySideBar, false, Object::groupLabel}, {line, true, Object::legendText},
+        {stackedArea, false, Object::groupLabel}, {pie, false, Object::legendText},
+        {riser, true, Object::seriesLabel3D}, {riser, false, Object::groupLabel3D}};
+    const std::vector<std::vector<const char16_t*>> sets = {
+        {u"Anderson Consulting Services Boston", u"Anderson Consulting Services Berlin",
+            u"Anderson Consulting Services Denver", u"Anderson Consulting Services Dallas"},
+        {u"University Hospital Hamburg Surgery", u"University Hospital Hamburg Oncology",
+            u"University Hospital Munich Surgery", u"University Hospital Munich Oncology"},
+    };
+    for (const auto& [subtype, namesSeries, object] : cases) {
+        for (const auto& names : sets) {
+            TestChart chart(subtype, namesSeries ? TestChart::Rows(4, {1, 2}) : TestChart::Rows(1, {1, 2, 3, 4}));
+            for (int i = 0; i < 4; ++i)
+                namesSeries ? chart.grid.setRowLabel(i, names[i]) : chart.grid.setColumnLabel(i, names[i]);
+            chart.update();
+            std::set<std::u16string> shown;
+            for (const ChartItem& item : chart.picture().items) {
+                if (item.text && item.element->object == object && !item.text->text.view().ends_with(u'%'))
+                    shown.insert(item.text->text.string());
+            }
+            EXPECT_GE(shown.size(), 4u) << static_cast<int>(subtype) << ": " << chart.textsOf(object);
+        }
+    }
+}
+
 TEST(ChartDrawing, aMissingValueIsNoZero)
 {
     TestChart area(Type::stackedArea, {{10, 20, NAN, 40, 50}});
