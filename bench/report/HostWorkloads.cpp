@@ -13,6 +13,7 @@
 //   host-workloads parameter DATABASE FILE N            exports the records that match one of N values of a parameter
 //   host-workloads sorted DATABASE FILE engine|database exports the view "sales", sorted by one or the other
 //   host-workloads groups DATABASE FILE                 exports the totals of five groups within each other
+//   host-workloads cross-tab DATABASE FILE              exports the sales of each product in each region
 
 #include "Designer.h"
 
@@ -241,6 +242,18 @@ void exportGroups(const std::string& database, const std::string& output)
     engine.exportReport(*report, output);
 }
 
+void exportCrossTab(const std::string& database, const std::string& output)
+{
+    Engine engine;
+    Ref<IReport> report = engine.newReport();
+    Designer design(engine, report);
+    design.addTable(database, u"sales");
+    design.suppress({u"D"});
+    design.startSection(u"RF", points(60), {.size = 8});
+    design.addCrossTab({u"{sales.product}"}, u"{sales.region}", u"{sales.amount}", {});
+    engine.exportReport(*report, output);
+}
+
 void runSmallReport(const Engine& engine, const std::string& path, const std::string& output, int number)
 {
     Ref<IReport> report = engine.openReport(path);
@@ -303,6 +316,7 @@ int main(int argumentCount, char** arguments)
         {"parameter", [&] { exportMatches(given.at(1), given.at(2), number(3)); }},
         {"sorted", [&] { exportSorted(given.at(1), given.at(2), given.at(3) == "engine"); }},
         {"groups", [&] { exportGroups(given.at(1), given.at(2)); }},
+        {"cross-tab", [&] { exportCrossTab(given.at(1), given.at(2)); }},
     };
     return runProgram("host-workloads", [&] { commands.at(given.at(0))(); });
 }

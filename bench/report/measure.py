@@ -1,7 +1,10 @@
-"""Measures whole reports for bench/run. Each measure_ function returns its figures by name."""
+"""Measures whole reports for bench/run. Each measure_ function runs all that it compares once, one after the other, and
+returns its figures by name. bench/run repeats that, so that a slow spell of the machine meets them all.
+"""
 
 import contextlib
 import ctypes
+import functools
 import math
 import os
 import random
@@ -48,15 +51,15 @@ def run_once(command):
     return Cost(usage.ru_utime + usage.ru_stime, usage.ru_maxrss / 1024)
 
 
-def compare(commands, rounds):
-    """Returns the least cost of each command. They take turns, so that a slow spell of the machine meets them all."""
-    runs = [{name: run_once(command) for name, command in commands.items()} for _ in range(rounds)]
-    return {name: Cost(min(run[name].seconds for run in runs), min(run[name].memory for run in runs))
-            for name in commands}
+def run_each(commands):
+    return {name: run_once(command) for name, command in commands.items()}
 
 
 def numbers_from(*command):
     return [float(word) for word in subprocess.check_output(command, text=True).split()]
+
+
+count_by = functools.cache(numbers_from)  # for what is the same in each round
 
 
 def get_sales(rows, scratch):
@@ -66,24 +69,26 @@ def get_sales(rows, scratch):
     return database
 
 
-def measure_sales(rows, rounds, programs, scratch):
+def measure_sales(rows, programs, scratch):
     database, output = get_sales(rows, scratch), scratch / "out.pdf"
-    costs = compare({
+    costs = run_each({
         "plain loop": [programs / "plain-loop", database],
         "drawing": [programs / "draw-listing", database, output],
         "logo": [programs / "draw-listing", database, output, "logo"],
         "report": [programs / "sales-report", database, output],
         "counted": [programs / "sales-report", database, output, "--page-count"],
-    }, rounds)
+    })
     figures = {name: cost.seconds for name, cost in costs.items()}
     return figures | {"memory": max(costs["report"].memory, costs["counted"].memory)}
 
 
 def measure_documents(programs, scratch):
     database = get_sales(100_000, scratch)
-    costs = compare({name: [programs / "sales-report", database, scratch / f"out.{name}"]
-                     for name in ("pdf", "html", "rtf", "doc", "xls")}, rounds=6)
-    counts = {f"{name} allocations": numbers_from(programs / "count-allocations", database, scratch / f"out.{name}")[0]
+    commands = {name: [programs / "sales-report", database, scratch / f"out.{name}"]
+                for name in ("pdf", "html", "rtf", "doc", "xls", "txt", "csv")}
+    commands["cross-tab"] = [programs / "host-workloads", "cross-tab", database, scratch / "out.pdf"]
+    costs = run_each(commands)
+    counts = {f"{name} allocations": count_by(programs / "count-allocations", database, scratch / f"out.{name}")[0]
               for name in ("html", "rtf", "xls")}
     return counts | {name: cost.seconds for name, cost in costs.items()}
 
@@ -92,17 +97,17 @@ def measure_invoices(programs, scratch):
     subprocess.check_call([programs / "example-reports", scratch])
     command = programs / "host-workloads", "invoices", scratch / "invoice.rpt", scratch / "invoice.pdf"
     # The start of the programs, which `start` measures, hardly counts among 3,000 invoices.
-    costs = compare({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
+    costs = run_each({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
                      "opened": [*command, "opened", "3000"],
-                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "3000"]}, rounds=10)
+                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "3000"]})
     figures = {name: cost.seconds for name, cost in costs.items()}
     return figures | {name: figures[name] / 3 for name in ("opened", "plain loop")}
 
 
 def measure_parameter(programs, scratch):
     database = get_sales(100_000, scratch)
-    costs = compare({count: [programs / "host-workloads", "parameter", database, scratch / "out.pdf", count]
-                     for count in ("400", "4000")}, rounds=5)
+    costs = run_each({count: [programs / "host-workloads", "parameter", database, scratch / "out.pdf", count]
+                     for count in ("400", "4000")})
     return {count: cost.seconds for count, cost in costs.items()}
 
 
@@ -110,24 +115,24 @@ def measure_subreports(programs, scratch):
     database = get_sales(100_000, scratch)
     commands = {count: [programs / "host-workloads", "subreports", database, scratch / "out.pdf", count]
                 for count in ("10000", "100000")}
-    costs = compare(commands | {"plain queries": [programs / "plain-loop", database, "10000"]}, rounds=4)
+    costs = run_each(commands | {"plain queries": [programs / "plain-loop", database, "10000"]})
     return {"memory": costs["100000"].memory, **{name: cost.seconds for name, cost in costs.items()}}
 
 
 def measure_sorting(programs, scratch):
     database, output = get_sales(1_000_000, scratch), scratch / "out.pdf"
-    costs = compare({
+    costs = run_each({
         "engine": [programs / "host-workloads", "sorted", database, output, "engine"],
         "database": [programs / "host-workloads", "sorted", database, output, "database"],
         "groups": [programs / "host-workloads", "groups", database, output],
-    }, rounds=2)
+    })
     return {"memory": costs["groups"].memory, **{name: cost.seconds for name, cost in costs.items()}}
 
 
 def measure_start(programs, scratch):
     whole, tiny = get_sales(100_000, scratch), get_sales(20, scratch)
-    costs = compare({name: [programs / "sales-report", database, scratch / "out.pdf"]
-                     for name, database in (("whole", whole), ("tiny", tiny))}, rounds=9)
+    costs = run_each({name: [programs / "sales-report", database, scratch / "out.pdf"]
+                     for name, database in (("whole", whole), ("tiny", tiny))})
     return {name: cost.seconds for name, cost in costs.items()}
 
 
@@ -138,13 +143,10 @@ def measure_first_page(programs, scratch):
 
 def measure_small_reports(programs, scratch):
     output = scratch / "small"
-    output.mkdir()
+    output.mkdir(exist_ok=True)
     command = programs / "host-workloads", "small", get_sales(1000, scratch), output
-    growth_in_kib = numbers_from(*command, "1", "10000")[1]
-    # They take turns, so that a slow spell of the machine meets both. Spells last up to a minute.
-    rounds = [(numbers_from(*command, "1", "700")[0], numbers_from(*command, "8", "500")[0]) for _ in range(40)]
-    alone, together = map(max, zip(*rounds))
-    return {"alone": alone, "together": together, "growth": growth_in_kib / 1024}
+    return {"alone": numbers_from(*command, "1", "700")[0], "together": numbers_from(*command, "8", "500")[0],
+            "growth": count_by(*command, "1", "10000")[1] / 1024}
 
 
 def write_png(width, height, get_row):
@@ -159,8 +161,12 @@ def write_png(width, height, get_row):
             + chunk(b"IEND", b""))
 
 
-def make_pictures(database):
+def make_pictures(scratch):
     """Writes 1,000 records that share 10 logos, 100 with a photo of their own, and 1,000 with a small picture each."""
+    database = scratch / "pictures.db"
+    if database.exists():
+        return database
+
     def get_row(width, seed):
         shades = bytes(int(127 + 120 * math.sin(i / 211 + seed)) for i in range(width * 6))
         return lambda y: shades[3 * (y * 7 % width):][:3 * width]
@@ -173,17 +179,17 @@ def make_pictures(database):
         for table, pictures in ("logos", (logos[i % 10] for i in range(1000))), ("photos", photos), ("small", small):
             connection.execute(f"CREATE TABLE {table} (id INTEGER, picture BLOB)")
             connection.executemany(f"INSERT INTO {table} VALUES (?, ?)", enumerate(pictures))
+    return database
 
 
 def measure_pictures(programs, scratch):
-    database = scratch / "pictures.db"
-    make_pictures(database)
+    database = make_pictures(scratch)
     works = [(table, extension) for table in ("logos", "photos") for extension in ("pdf", "html", "xls", "rtf")]
     commands = {f"{table} {extension}": [programs / "host-workloads", "pictures", database, table,
                                          scratch / f"{table}.{extension}"]
                 for table, extension in [*works, ("small", "xls")]}
     commands["small copied"] = [programs / "plain-loop", database, "small", scratch / "small.copy"]
-    costs = compare(commands, rounds=3)
+    costs = run_each(commands)
     return {"memory": costs["small xls"].memory, **{name: cost.seconds for name, cost in costs.items()}}
 
 
@@ -209,8 +215,10 @@ def write_tiff(side, rows):
             + b"".join(struct.pack("<HHII", tag, 4, 1, value) for tag, value in tags) + bytes(4))
 
 
-def measure_scans(programs, scratch):
+def make_scans(scratch):
     database = scratch / "scans.db"
+    if database.exists():
+        return database
     with contextlib.closing(sqlite3.connect(database)) as connection, connection:
         for table, write_file in ("bitmaps", write_bitmap), ("tiffs", write_tiff):
             connection.execute(f"CREATE TABLE {table} (id INTEGER, picture BLOB)")
@@ -219,21 +227,26 @@ def measure_scans(programs, scratch):
         connection.execute("CREATE TABLE scans (scan1 BLOB, scan2 BLOB)")
         connection.execute("INSERT INTO scans VALUES (?, ?)",
                            [write_scan(8000, seed, write_bitmap) for seed in range(2)])
+    return database
+
+
+def measure_scans(programs, scratch):
+    database = make_scans(scratch)
     workloads, output = programs / "host-workloads", scratch / "scans.html"
-    costs = compare({
+    costs = run_each({
         "bitmaps": [workloads, "pictures", database, "bitmaps", output],
         "tiffs": [workloads, "pictures", database, "tiffs", output],
         "libpng": [programs / "encode-scans", database, "bitmaps", scratch / "scans.png"],
         "one": [workloads, "scans", database, output, "1"],
         "two": [workloads, "scans", database, output, "2"],
-    }, rounds=3)
+    })
     memory = max(costs["bitmaps"].memory, costs["tiffs"].memory)
     return {"memory": memory, **{name: cost.seconds for name, cost in costs.items()}}
 
 
 def measure_saving(programs, scratch):
-    return {name: min(numbers_from(programs / "host-workloads", "save", get_sales(rows, scratch), scratch / "saved.rpt")
-                      for _ in range(3))[0] for name, rows in (("tenth", 100_000), ("whole", 1_000_000))}
+    return {name: numbers_from(programs / "host-workloads", "save", get_sales(rows, scratch), scratch / "saved.rpt")[0]
+            for name, rows in (("tenth", 100_000), ("whole", 1_000_000))}
 
 
 def compare_csv(rows, programs, scratch):
@@ -243,10 +256,10 @@ def compare_csv(rows, programs, scratch):
     subprocess.check_call(["sqlite3", wide, f"ATTACH '{get_sales(rows, scratch)}' AS source",
                            f"CREATE TABLE wide ({', '.join(f'c{i} {kind}' for i, (kind, _) in enumerate(kinds))})",
                            f"INSERT INTO wide SELECT {', '.join(column for _, column in kinds)} FROM source.sales"])
-    costs = compare({
+    costs = run_each({
         "shell": ["sqlite3", "-csv", wide, f".output '{output}'", "SELECT * FROM wide"],
         "export": [programs / "host-workloads", "csv", wide, output],
-    }, rounds=1)
+    })
     wide.unlink()
     output.unlink()
     return costs
