@@ -103,7 +103,7 @@ private:
     std::vector<ObjectRef> m_fields;
     std::vector<QEColumnInfo> m_columns;
     std::vector<QEPlainValue> m_values; // which own what the cells refer to
-    std::vector<QECell> m_cells;
+    std::vector<std::byte> m_memory; // of the cells
     bool m_isFirst = true;
 };
 
@@ -144,7 +144,7 @@ QECode ObjectRows::open()
         m_fields.push_back(std::move(field));
     }
     m_values.resize(m_fields.size());
-    m_cells.resize(m_fields.size());
+    m_memory.resize(m_fields.size() * QECells::getMemorySize(1));
     (void)call(*m_cursor, u"MoveFirst");
     return {};
 }
@@ -159,23 +159,23 @@ QECode ObjectRows::fetch(QEBlock& block)
     block.rowCount = 1;
     block.columns.clear();
     for (std::size_t i = 0; i < m_fields.size(); ++i) {
-        QECell& cell = m_cells[i];
-        cell.clear();
+        const QECells cells(&m_memory[i * QECells::getMemorySize(1)], 1);
+        cells.clear(0);
         const QEStorage storage = QEStorageOf(m_columns[i].type);
         const plat::Variant given = TRY(call(*m_fields[i], u"Value"));
         // A value that can't be converted to the field's type counts as null.
         if (auto value = QEPlainValue::read({given, m_columns[i].type}); value.succeeded()) {
             m_values[i] = value.take();
             std::visit(
-                [&cell]<typename T>(const T& content) {
+                [&cells]<typename T>(const T& content) {
                     if constexpr (!std::is_same_v<T, std::monostate>)
-                        cell.put(content);
+                        cells.put(0, content);
                 },
                 m_values[i].getContent());
         } else if (const auto number = storage == QEStorage::decimal ? findLargeNumber(given) : std::nullopt) {
-            cell.putLarge(*number);
+            cells.putLarge(0, *number);
         }
-        block.columns.push_back(cell.asColumn(storage));
+        block.columns.push_back(cells.asColumn(storage));
     }
     return {};
 }

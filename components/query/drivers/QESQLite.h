@@ -121,7 +121,24 @@ private:
     int m_longestValue = 0; // that SQLite allows at the moment
 };
 
-// Returns one row per block: texts and bytes stay in SQLite's memory, so nothing is copied on the way to the reader.
+// Holds the texts and bytes of a block's rows. SQLite itself keeps only those of the current row.
+class QESQLiteTexts {
+public:
+    void clear() { m_used = 0; }
+    void allocate();
+    // Returns a copy of the value, or the value itself if there is no room. Then its row must be the last of the block.
+    std::string_view keep(std::string_view);
+    bool isFull() const { return m_used == size; }
+
+private:
+    static constexpr std::size_t size = 1 << 14;
+
+    std::unique_ptr<char[]> m_memory; // null until it is allocated
+    std::size_t m_used = size;
+};
+
+// The first block has one row, and the next ones more and more, so that none reads further ahead than the reader has
+// come.
 class QESQLiteStatement final : public QEStatement {
 public:
     QESQLiteStatement(QESQLiteDatabase&, QESQLiteHandle<sqlite3_stmt>);
@@ -137,25 +154,41 @@ public:
 
 private:
     friend class QESQLiteCall;
-    using Reader = void (*)(sqlite3_value*, QECell&);
+    struct Row { // in which a reader puts a value
+        std::size_t number; // in the block
+        QESQLiteTexts& texts;
+    };
+    using Reader = void (*)(sqlite3_value*, const QECells&, Row);
     struct Readers;
 
     std::vector<QEColumnInfo> describe() const;
     KTString getSchemaVersion() const;
+    void makeRoom(std::size_t rowCount);
+    QECode findRow();
+    bool readRow(std::size_t number); // false if its values need another block
 
     QESQLiteDatabase& m_database;
     QESQLiteHandle<sqlite3_stmt> m_handle;
     std::vector<QEColumnInfo> m_declared; // The type of expressions is unknown.
     KTString m_schemaVersion; // for which it was prepared; only with expressions
     std::vector<QEColumnInfo> m_columns;
-    std::vector<QECell> m_cells; // of the current row
-    std::vector<Reader> m_readers;
     std::vector<std::size_t> m_untyped; // the columns of this run that have had no value yet
+    bool m_hasRow = false; // SQLite has a row that no block has yet
+
+    // --- The block
+    std::vector<Reader> m_readers; // one for each column, as in the next two
+    std::vector<QECells> m_cells;
     std::vector<QEBlockColumn> m_blockColumns;
-    bool m_hasRow = false; // execute found a row, which the next fetch returns
+    std::vector<std::byte> m_memory; // of the cells
+    QESQLiteTexts m_texts;
+    std::size_t m_room = 0; // in rows
+    std::size_t m_givenRows = 0; // in this run
+    QECode m_failure; // found behind the rows of the last block
+    plat::Ref<plat::IErrorInfo> m_failureInfo;
+
     std::atomic<int> m_cancelCount = 0; // calls of cancel() for this run
     int m_longestValue = m_database.findLongestValue(m_handle.get());
-    std::int64_t m_memory = 0; // that SQLite took for this run
+    std::int64_t m_takenMemory = 0; // by SQLite for this run
 };
 
 // Binds a value to a parameter marker, counted from 1. Returns SQLite's result code.

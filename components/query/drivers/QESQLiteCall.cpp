@@ -9,7 +9,7 @@ static constinit thread_local QESQLiteCall* innermostCall = nullptr;
 QESQLiteCall::QESQLiteCall(QESQLiteStatement* statement)
     : m_statement(statement)
     , m_ownMemory(0)
-    , m_memory(statement ? statement->m_memory : m_ownMemory)
+    , m_memory(statement ? statement->m_takenMemory : m_ownMemory)
     , m_outer(std::exchange(innermostCall, this))
 {
 }

@@ -23,28 +23,28 @@ struct QESQLiteStatement::Readers {
         return QEReadNumber(textIn(field));
     }
 
-    static void integer(sqlite3_value* field, QECell& cell)
+    static void integer(sqlite3_value* field, const QECells& cells, Row row)
     {
         if (sqlite3_value_type(field) == SQLITE_INTEGER)
-            return cell.put<std::int64_t>(sqlite3_value_int64(field));
+            return cells.put<std::int64_t>(row.number, sqlite3_value_int64(field));
         auto number = numberIn(field);
         if (number && std::abs(*number) < 0x1p63)
-            cell.put(static_cast<std::int64_t>(roundeven(*number)));
+            cells.put(row.number, static_cast<std::int64_t>(roundeven(*number)));
     }
 
-    static void flag(sqlite3_value* field, QECell& cell)
+    static void flag(sqlite3_value* field, const QECells& cells, Row row)
     {
         if (auto number = numberIn(field))
-            cell.put<std::int64_t>(*number != 0);
+            cells.put<std::int64_t>(row.number, *number != 0);
     }
 
-    static void real(sqlite3_value* field, QECell& cell)
+    static void real(sqlite3_value* field, const QECells& cells, Row row)
     {
         if (auto number = numberIn(field))
-            cell.put(*number);
+            cells.put(row.number, *number);
     }
 
-    static void decimal(sqlite3_value* field, QECell& cell)
+    static void decimal(sqlite3_value* field, const QECells& cells, Row row)
     {
         const int type = sqlite3_value_type(field);
         std::optional<plat::Decimal> value;
@@ -53,13 +53,13 @@ struct QESQLiteStatement::Readers {
         else if (type == SQLITE_INTEGER || type == SQLITE_TEXT)
             value = QEReadDecimal(textIn(field));
         if (value)
-            cell.put(*value);
+            cells.put(row.number, *value);
         else if (auto number = numberIn(field))
-            cell.putLarge(*number);
+            cells.putLarge(row.number, *number);
     }
 
     template <QEType type>
-    static void moment(sqlite3_value* field, QECell& cell)
+    static void moment(sqlite3_value* field, const QECells& cells, Row row)
     {
         std::optional<QEMoment> value;
         if (sqlite3_value_type(field) == SQLITE_TEXT)
@@ -67,21 +67,22 @@ struct QESQLiteStatement::Readers {
         else if (auto number = numberIn(field))
             value = QESQLiteMoment(*number, type);
         if (value)
-            cell.put(*value);
+            cells.put(row.number, *value);
     }
 
-    static void text(sqlite3_value* field, QECell& cell)
+    static void text(sqlite3_value* field, const QECells& cells, Row row)
     {
         if (sqlite3_value_type(field) != SQLITE_NULL)
-            cell.put(textIn(field));
+            cells.put(row.number, row.texts.keep(textIn(field)));
     }
 
-    static void bytes(sqlite3_value* field, QECell& cell)
+    static void bytes(sqlite3_value* field, const QECells& cells, Row row)
     {
         if (sqlite3_value_type(field) == SQLITE_NULL)
             return;
-        const auto* data = static_cast<const std::byte*>(sqlite3_value_blob(field));
-        cell.put(std::span(data, static_cast<std::size_t>(sqlite3_value_bytes(field))));
+        const auto* data = static_cast<const char*>(sqlite3_value_blob(field));
+        const std::string_view kept = row.texts.keep({data, static_cast<std::size_t>(sqlite3_value_bytes(field))});
+        cells.put(row.number, std::as_bytes(std::span(kept)));
     }
 
     static Reader choose(QEType type)
@@ -106,6 +107,24 @@ struct QESQLiteStatement::Readers {
         return text;
     }
 };
+
+void QESQLiteTexts::allocate()
+{
+    if (!m_memory)
+        m_memory = std::make_unique_for_overwrite<char[]>(size);
+}
+
+std::string_view QESQLiteTexts::keep(std::string_view value)
+{
+    if (!m_memory || value.size() >= size - m_used) {
+        m_used = size;
+        return value;
+    }
+    char* copy = m_memory.get() + m_used;
+    std::ranges::copy(value, copy);
+    m_used += value.size();
+    return {copy, value.size()};
+}
 
 // What a value says about a column without a declared type. Its other rows may have fractions where this one has none.
 static std::string_view declarationOf(int valueType)
@@ -217,10 +236,10 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
         && (describe() != m_declared || getSchemaVersion() != m_schemaVersion))
         return QEFail(qe::columnMissing, u"The columns have changed since the statement was prepared.");
 
-    m_cells.assign(m_columns.size(), {});
     m_readers.clear();
     m_untyped.clear();
     m_blockColumns.clear();
+    m_room = 0; // since the columns may have changed
     for (int i = 0; i < std::ssize(m_columns); ++i) {
         auto index = static_cast<std::size_t>(i);
         QEType type = QETypeToRead(m_declared[index].type, index < types.size() ? types[index] : QEType::unknown);
@@ -233,19 +252,36 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
         }
         const QEStorage storage = QEStorageOf(type);
         m_readers.push_back(Readers::choose(type));
-        m_blockColumns.push_back(m_cells[index].asColumn(storage == QEStorage::text ? QEStorage::utf8 : storage));
+        m_blockColumns.push_back({.storage = storage == QEStorage::text ? QEStorage::utf8 : storage});
     }
     return {};
 }
 
-QECode QESQLiteStatement::fetch(QEBlock& block)
+void QESQLiteStatement::makeRoom(std::size_t rowCount)
 {
-    block.rowCount = 0;
-    block.columns = m_blockColumns;
+    if (rowCount <= m_room)
+        return;
+    const std::size_t size = QECells::getMemorySize(rowCount);
+    m_memory.resize(std::max(m_memory.size(), m_readers.size() * size));
+    m_cells.clear();
+    for (std::size_t i = 0; i < m_readers.size(); ++i) {
+        m_cells.emplace_back(&m_memory[i * size], rowCount);
+        m_blockColumns[i] = m_cells[i].asColumn(m_blockColumns[i].storage);
+    }
+    if (rowCount > 1)
+        m_texts.allocate();
+    m_room = rowCount;
+}
+
+QECode QESQLiteStatement::findRow()
+{
     if (!m_hasRow && sqlite3_stmt_busy(m_handle.get())) // which it isn't any more after the last row
         m_hasRow = TRY(m_database.step(m_handle.get(), this));
-    if (!m_hasRow)
-        return {};
+    return {};
+}
+
+bool QESQLiteStatement::readRow(std::size_t number)
+{
     std::erase_if(m_untyped, [this](std::size_t index) {
         QEColumnInfo& column = m_columns[index];
         column =
@@ -253,18 +289,55 @@ QECode QESQLiteStatement::fetch(QEBlock& block)
         return column.type != QEType::unknown;
     });
     for (std::size_t i = 0; i < m_readers.size(); ++i) {
-        m_cells[i].clear();
+        const QECells& cells = m_cells[i];
+        cells.clear(number);
         // SQLite allows reading such a value directly, because the connection is opened without a mutex.
         sqlite3_value* value = sqlite3_column_value(m_handle.get(), static_cast<int>(i));
-        if (m_readers[i] == Readers::integer && sqlite3_value_type(value) == SQLITE_FLOAT) {
-            m_cells[i].put(sqlite3_value_double(value));
-            block.columns[i].storage = QEStorage::real;
-        } else {
-            m_readers[i](value, m_cells[i]);
+        if (m_readers[i] == Readers::integer) {
+            const int type = sqlite3_value_type(value);
+            const QEStorage storage = type == SQLITE_FLOAT ? QEStorage::real : QEStorage::integer;
+            if (number == 0)
+                m_blockColumns[i].storage = storage;
+            else if (storage != m_blockColumns[i].storage && type != SQLITE_NULL)
+                return false;
+            if (type == SQLITE_FLOAT) {
+                cells.put(number, sqlite3_value_double(value));
+                continue;
+            }
+        }
+        m_readers[i](value, cells, {number, m_texts});
+    }
+    return true;
+}
+
+QECode QESQLiteStatement::fetch(QEBlock& block)
+{
+    constexpr std::size_t mostRows = 64;
+    block.rowCount = 0;
+    if (m_failure.failed()) {
+        plat::setErrorInfo(std::exchange(m_failureInfo, {}));
+        return std::exchange(m_failure, {});
+    }
+    TRY(findRow());
+    const std::size_t wantedRows = std::clamp<std::size_t>(m_givenRows, 1, mostRows);
+    makeRoom(wantedRows == 1 ? 1 : mostRows);
+    m_texts.clear();
+    std::size_t count = 0;
+    while (m_hasRow && readRow(count)) {
+        m_hasRow = false;
+        if (++count == wantedRows || m_texts.isFull())
+            break;
+        const QECode code = findRow();
+        if (code.failed() && isCancelled())
+            return code;
+        if (code.failed()) { // after rows that are sound
+            m_failure = code;
+            m_failureInfo = plat::getErrorInfo();
         }
     }
-    block.rowCount = 1;
-    m_hasRow = false;
+    block.columns = m_blockColumns;
+    block.rowCount = count;
+    m_givenRows += count;
     return {};
 }
 
@@ -282,5 +355,8 @@ void QESQLiteStatement::close()
 {
     sqlite3_reset(m_handle.get());
     m_hasRow = false;
-    m_memory = 0;
+    m_givenRows = 0;
+    m_failure = {};
+    m_failureInfo = nullptr;
+    m_takenMemory = 0;
 }

@@ -29,33 +29,45 @@ std::string QEWriteMoment(const QEMoment&); // whole seconds
 QEType QETypeToRead(QEType declared, QEType wanted);
 QEStorage QEStorageOf(QEType);
 
-// The only value of a column in blocks of one row.
-class QECell {
+// The values of a block's column, for drivers that get them one by one.
+class QECells {
 public:
+    static std::size_t getMemorySize(std::size_t rowCount) // for each column; a multiple of 8
+    {
+        return rowCount * (widestValue + sizeof(double)) + (rowCount + 7) / 8 * 8;
+    }
+    QECells(std::byte* memory, std::size_t rowCount)
+        : m_values(memory)
+        , m_largeNumbers(reinterpret_cast<double*>(memory + rowCount * widestValue))
+        , m_nulls(reinterpret_cast<std::uint8_t*>(m_largeNumbers + rowCount))
+    {
+    }
+
+    void clear(std::size_t row) const
+    {
+        m_nulls[row] = true;
+        m_largeNumbers[row] = 0;
+    }
     template <typename T>
-    void put(const T& value)
+    void put(std::size_t row, const T& value) const
     {
-        static_assert(sizeof(T) <= sizeof m_value && std::is_trivially_copyable_v<T>);
-        new (m_value) T(value);
-        m_isNull = false;
+        static_assert(sizeof(T) <= widestValue && std::is_trivially_copyable_v<T>);
+        new (m_values + row * sizeof(T)) T(value);
+        m_nulls[row] = false;
     }
-    void putLarge(double number) // in a column of decimals
+    void putLarge(std::size_t row, double number) const // in a column of decimals
     {
-        put(plat::Decimal());
-        m_largeNumber = number;
+        put(row, plat::Decimal());
+        m_largeNumbers[row] = number;
     }
-    void clear()
-    {
-        m_isNull = true;
-        m_largeNumber = 0;
-    }
-    // Valid while the cell isn't moved.
-    QEBlockColumn asColumn(QEStorage storage) const { return {storage, m_value, &m_isNull, &m_largeNumber}; }
+    QEBlockColumn asColumn(QEStorage storage) const { return {storage, m_values, m_nulls, m_largeNumbers}; }
 
 private:
-    alignas(8) std::byte m_value[16];
-    double m_largeNumber = 0;
-    std::uint8_t m_isNull = true;
+    static constexpr std::size_t widestValue = 16;
+
+    std::byte* m_values;
+    double* m_largeNumbers;
+    std::uint8_t* m_nulls;
 };
 
 // Converts a text to a number or a moment of the given type if it has one of the forms above. Other values are returned

@@ -634,6 +634,49 @@ TEST(SQLiteDriver, tellsTheTypesOfCopiedColumnsByTheirValues)
     EXPECT_EQ(columns[1].type, QEType::string);
 }
 
+TEST(SQLiteDriver, readsRowsOfOtherKindsBesideEachOther)
+{
+    DataFile file("create table t (n integer, s text)");
+    std::string expected;
+    char letter = 'a';
+    for (const char* value : {"1", "2", "3", "0.5", "4", "9007199254740993", "null", "0.25", "null", "5", "6", "7"}) {
+        const std::string text(2 * expected.size(), letter++); // The last ones are longer than what a block keeps.
+        file.run(("insert into t values (" + std::string(value) + ", '" + text + "')").c_str());
+        expected += (expected.empty() ? "" : ", ") + std::string(value) + "|" + text;
+    }
+    EXPECT_EQ(read(*openFile(file), "select n, s from t"), expected);
+}
+
+TEST(SQLiteDriver, readsAheadNoFurtherThanItsReader)
+{
+    constexpr auto rowsUpTo = [](const char* last, const char* value) {
+        return std::string("with recursive s(n) as (select 1 union all select n + 1 from s where n < ") + last
+            + ") select " + value + " from s";
+    };
+    DataFile file("");
+    const auto database = openFile(file);
+    QEBlock block;
+    auto countRows = [&](QEStatement& statement) {
+        std::size_t count = 0;
+        while (statement.fetch(block).succeeded() && block.rowCount > 0)
+            count += block.rowCount;
+        return count;
+    };
+    const std::string overflow = "case n when 30 then abs(-9223372036854775807 - 1) else n end";
+    auto failing = database->prepare(KTString::fromUtf8(rowsUpTo("40", overflow.c_str()))).take();
+    ASSERT_TRUE(failing->execute({}).succeeded());
+    EXPECT_EQ(countRows(*failing), 29u) << "those before the failure are sound";
+    EXPECT_EQ(KTString(plat::takeErrorDescription().view()), u"integer overflow");
+
+    auto endless = database->prepare(KTString::fromUtf8(rowsUpTo("1e300", "n") + " where n < 3")).take();
+    ASSERT_TRUE(endless->execute({}).succeeded());
+    for (const std::int64_t expected : {1, 2}) {
+        ASSERT_TRUE(endless->fetch(block).succeeded());
+        ASSERT_EQ(block.rowCount, 1u);
+        EXPECT_EQ(QEWriteNumber(block.columns[0].at<double>(0)), std::to_string(expected));
+    }
+}
+
 TEST(SQLiteDriver, touchesNothing)
 {
     DataFile file("CREATE TABLE t (a INTEGER)");
