@@ -61,6 +61,8 @@ protected:
     const std::vector<Line>& getDesignedLines(const QPFSectionRecord&);
     // The same without those that a handler hides for the current record. Call it only in writeSection().
     const std::vector<Line>& getLines(const QPFSectionRecord&);
+    // The same as rows of a table, in which a heading of several lines stands beside the others.
+    const std::vector<Line>& getRows(const QPFAreaRecord&, const QPFSectionRecord&);
 
     const QPFObjectFormatRecord& getFormat(const QPFObjectRecord&) const; // for the current record
     FieldValue readField(const QPFFieldReferenceRecord&) const;
@@ -95,6 +97,7 @@ private:
     struct Lines {
         std::vector<Line> all;
         std::vector<Line> shown; // for the current record, if a handler decides about some of their objects
+        std::vector<Line> rows; // the same of a header
         bool hasHandler = false;
     };
 

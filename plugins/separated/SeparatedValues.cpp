@@ -53,17 +53,21 @@ private:
             endRow();
     }
 
-    void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
+    void writeSection(
+        const QPFAreaRecord& area, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
-        const std::vector<Line>& lines = getLines(section);
+        const std::vector<Line>& lines = getRows(area, section);
         bool hasBlocks = false;
         for (const Line& line : lines) {
+            const HeaderLine begun {out.size(), m_cellCount};
             for (const QPFObjectRecord* object : line) {
                 if (hasOwnRows(*object))
                     hasBlocks = true;
                 else
                     writeCell(*object);
             }
+            if (area.kind == QPFAreaKind::pageHeader && m_cellCount > begun.cellCount)
+                m_headerLines.push_back({begun.start, m_cellCount - begun.cellCount});
         }
         if (hasBlocks)
             writeBlocks(lines);
@@ -72,8 +76,12 @@ private:
     std::function<void()> markPlace() override
     {
         return [this, takeBack = RecordJob::markPlace(), cellCount = m_cellCount, emptyCells = m_emptyCells,
-                   isRowEmpty = m_isRowEmpty] {
+                   isRowEmpty = m_isRowEmpty, headerLines = m_headerLines,
+                   header = m_headerLines.empty() ? "" : out.substr(m_headerLines[0].start)] {
             takeBack();
+            m_headerLines = headerLines;
+            if (!headerLines.empty()) // whose order may have changed since then
+                out.replace(headerLines[0].start, header.size(), header);
             m_cellCount = cellCount;
             m_emptyCells = emptyCells;
             m_isRowEmpty = isRowEmpty;
@@ -152,8 +160,25 @@ private:
         }
     }
 
+    // The headings of the columns stand above these, and so before a title. They are the line with the most cells.
+    void putHeadingsFirst()
+    {
+        const auto found =
+            std::ranges::max_element(m_headerLines.rbegin(), m_headerLines.rend(), {}, &HeaderLine::cellCount);
+        const std::size_t end = found == m_headerLines.rbegin() ? out.size() : std::prev(found)->start;
+        if (std::next(found) != m_headerLines.rend()) {
+            const std::string headings =
+                out.substr(found->start + m_separator.size(), end - found->start - m_separator.size());
+            out.erase(found->start, end - found->start);
+            out.insert(m_headerLines.front().start, headings + m_separator);
+        }
+        m_headerLines.clear();
+    }
+
     void endRow()
     {
+        if (!m_headerLines.empty())
+            putHeadingsFirst();
         if (m_cellCount > 0 && m_emptyCells > 0) {
             --m_emptyCells;
             beginCell();
@@ -176,6 +201,11 @@ private:
     std::size_t m_cellCount = 0;
     std::size_t m_emptyCells = 0; // of hidden sections, before the next cell or the end of the row
     bool m_isRowEmpty = true;
+    struct HeaderLine {
+        std::size_t start; // in the text that is written
+        std::size_t cellCount;
+    };
+    std::vector<HeaderLine> m_headerLines; // of the page header, in the current row
 };
 
 } // namespace

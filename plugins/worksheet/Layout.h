@@ -36,6 +36,7 @@ protected:
     // Returns the objects that decide the columns: those of the chosen area. If it has none, those of the others may.
     enum class OtherAreas { ignored, standIn };
     std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
+    std::vector<const QPFObjectRecord*> findInnermostTotals() const; // They decide in a report of totals alone.
     std::optional<Twips> getConstantWidth() const; // of the columns that nothing widens
     struct Columns {
         Axis whole;

@@ -144,6 +144,32 @@ TEST_F(Formats, separatedValuesStayInTheirColumns)
     EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), testing::StartsWith("\"Kind\"\r\n\"a\"\r\n"));
 }
 
+TEST_F(Formats, headingsStandAboveTheirValues)
+{
+    auto add = [&](const char16_t* code, const char16_t* words, std::int32_t left, std::int32_t top,
+                   std::int32_t height = 240) {
+        const Late heading = placeText(code, words, left);
+        heading.put(u"Height", height);
+        heading.put(u"Top", top);
+    };
+    for (const char16_t* code : {u"PH", u"RH"})
+        section(code).put(u"Height", 1200);
+    add(u"PH", u"Items", 0, 0);
+    add(u"PH", u"Unit price", 1440, 370, 460); // in two lines
+    add(u"PH", u"Day", 2880, 600);
+    add(u"PH", u"Name", 0, 600);
+    EXPECT_THAT(
+        exportAs(vxEFTCommaSeparatedValues), testing::StartsWith("\"Name\",\"Unit price\",\"Day\",\"Items\"\r\n"));
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Items\"\n\"Name\"\t\"Unit price\"\t\"Day\"\n"));
+
+    // What stands in the frame of another text is no heading of a column.
+    add(u"RH", u"Monday", 0, 0, 1000);
+    add(u"RH", u"Tuesday", 1440, 0, 1000);
+    add(u"RH", u"Meeting", 1440, 500);
+    EXPECT_THAT(
+        exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Monday\"\t\"Tuesday\"\n\"Meeting\"\n\"Items\"\n"));
+}
+
 TEST_F(Formats, subreportsRunInsideTheirSections)
 {
     const Late object = details()(u"AddSubreportObject", u"Orders", 4800, 0);
