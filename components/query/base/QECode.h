@@ -81,6 +81,7 @@ struct QEErrorRecord {
     plat::HResult code = plat::S_OK;
     KTString text; // the driver's own words
     std::int32_t vendorCode = 0; // the database's own number; 0 for none
+    KTString state = {}; // the five characters that SQL has for it; empty for none
 };
 
 // The records of the thread's last failure. Callers query the thread's error object (plat::getErrorInfo) for this

@@ -75,7 +75,7 @@ QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE handle, std::u16string_view user)
         if (!SQL_SUCCEEDED(SQLGetDiagRecW(
                 kind, handle, number, QEToODBC(state), &vendorCode, QEToODBC(text), std::size(text), nullptr)))
             break;
-        records.push_back({codeOf(kind, state, text, vendorCode, user), text, vendorCode});
+        records.push_back({codeOf(kind, state, text, vendorCode, user), text, vendorCode, state});
     }
     return records.empty() ? QEFail(qe::databaseError) : QEFail(std::move(records));
 }

@@ -1464,6 +1464,44 @@ TEST_F(Sources, sqliteFormatsWholeNumbersBesideADivision)
     }
 }
 
+// PostgreSQL needs the types of some parameters before they have values.
+TEST_F(Sources, parametersOfACommandMayBeEmptyAtFirst)
+{
+    struct Parameter {
+        const char16_t* name;
+        VXFieldValueType type;
+        Variant value;
+    };
+    const Variant first = VariantDate {45292}, last = VariantDate {45323}; // of January 2024, and of February
+    const struct {
+        const char16_t* sql;
+        std::vector<Parameter> parameters;
+        const char* expected;
+    } cases[] = {
+        {u"select extract(epoch from ({?To} - {?From})) / 3600 x",
+            {{u"To", vxDateTimeField, last}, {u"From", vxDateTimeField, first}}, "744.00"},
+        {u"select {?Sum} % {?Part} x from orders where day < {?Day} and id = 10",
+            {{u"Sum", vxNumberField, 7.5}, {u"Part", vxNumberField, 4.0}, {u"Day", vxDateField, last}}, "3.50"},
+        {u"with p as (select {?From} a, {?To} b) select id * 0.5 x from orders, p where day between a and b and id = "
+         u"10",
+            {{u"From", vxDateField, first}, {u"To", vxDateField, last}}, "5.00"},
+    };
+    for (const auto& [sql, parameters, expected] : cases) {
+        for (const bool comeWithCommand : {false, true}) {
+            SCOPED_TRACE(KTString(sql).toUtf8() + (comeWithCommand ? " with it" : " before it"));
+            report = application(u"NewReport");
+            for (const Parameter& parameter : parameters) {
+                if (!comeWithCommand)
+                    report(u"ParameterFields")(u"Add", parameter.name, +parameter.type);
+            }
+            showCommand(getServerShop(), sql);
+            for (int i = 0; i < std::ssize(parameters); ++i)
+                report(u"ParameterFields")[i + 1](u"SetCurrentValue", parameters[i].value, +parameters[i].type);
+            EXPECT_EQ(print(), expected);
+        }
+    }
+}
+
 TEST_F(Sources, anExpressionDividesTheParameterOfACommand)
 {
     report(u"ParameterFields")(u"Add", u"Vat", +vxNumberField)(u"SetCurrentValue", 19.0);

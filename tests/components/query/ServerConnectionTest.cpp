@@ -363,6 +363,48 @@ TEST_F(ServerConnection, aChangedColumnIsntReadAsTheOldOne)
     }
 }
 
+// From before its numbers were decimals in commands.
+TEST_F(ServerConnection, aReportMayKnowWholeNumbers)
+{
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"select 7 * {?p} x", "14"},
+        {u"select coalesce(cast(null as integer), {?p}) x", "2"},
+        {u"select 7 / {?p} x", "Verify the database"},
+    };
+    for (const auto& [sql, expected] : cases) {
+        const QERef<QETable> command = connection->makeCommandTable(u"c", sql);
+        command->addParameter(u"p", QEType::number);
+        command->addField(u"x", QEType::int32);
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(command->findField(u"x"));
+        query->getParameterValues().set(command->getParameters().front(), 2.0);
+        auto rowset = query->execute();
+        const KTString result = rowset.failed() ? KTString(plat::takeErrorDescription().view())
+                                                : (*rowset)->getColumns().front()->getText();
+        EXPECT_THAT(result.toUtf8(), testing::HasSubstr(expected));
+    }
+}
+
+// Over a slow line, each attempt with other types takes time.
+TEST_F(ServerConnection, aMisspeltCommandIsRefusedAtOnce)
+{
+    auto countRefusals = [&] { // of the server since it has started
+        run(u"select pg_stat_force_next_flush()");
+        const QERef<QETable> counter = connection->makeCommandTable(
+            u"c", u"select xact_rollback from pg_stat_database where datname = current_database()");
+        return std::stoi(read(*counter));
+    };
+    for (const char16_t* sql : {u"selec {?a}, {?b}, {?c}", u"select {?a} - {?b} from nowhere where {?c} < {?a}",
+             u"select {?a} - {?b} from other.place where {?c} < {?a}"}) {
+        const int before = countRefusals();
+        const QERef<QETable> command = connection->makeCommandTable(u"c", sql);
+        for (const char16_t* name : {u"a", u"b", u"c"})
+            command->addParameter(name, QEType::string);
+        EXPECT_TRUE(command->verify().failed());
+        EXPECT_LE(countRefusals(), before + 2) << KTString(sql).toUtf8();
+    }
+}
+
 // SQLite prepares a kept statement anew by itself, and its columns may then be others.
 TEST_F(ServerConnection, aChangedFileIsntReadAsTheOldOne)
 {
