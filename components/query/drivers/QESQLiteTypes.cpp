@@ -17,6 +17,9 @@ static constexpr struct {
     QEType type;
     std::uint32_t letters = findLetters(word); // tells quickly of most words that a declaration can't contain them
 } declarations[] = {
+    {"TEXT", QEType::string},
+    {"INTERVAL", QEType::string}, // which is no INT, and neither is the next one
+    {"POINT", QEType::string},
     {"BOOLEAN", QEType::boolean},
     {"BOOL", QEType::boolean},
     {"INT1", QEType::int8},
@@ -47,7 +50,6 @@ static constexpr struct {
     {"BLOB", QEType::blob},
     {"BINARY", QEType::blob},
     {"IMAGE", QEType::blob},
-    {"TEXT", QEType::string},
 };
 
 QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declaration)

@@ -549,6 +549,13 @@ TEST_F(Statements, namesOfTypesDontMakeThemTexts)
         select(selection);
         EXPECT_EQ(print(), "1") << KTString(selection).toUtf8();
     }
+
+    data.run("create table trips (length interval, place point); insert into trips values ('2 days', '(1,2)')");
+    report = application(u"NewReport");
+    addTable(u"trips");
+    addField(u"{trips.length}");
+    addField(u"{trips.place}").put(u"Left", 4000);
+    EXPECT_EQ(print(), "2 days (1,2)");
 }
 
 TEST_F(Statements, anExpressionWithoutATableHasAValueInAllRows)
