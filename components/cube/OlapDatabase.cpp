@@ -2,6 +2,7 @@
 
 #include "cube/OlapNames.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/definition.h"
 #include "messages/olap.h"
 #include "platform/com/ErrorInfo.h"
@@ -55,8 +56,16 @@ KTResult<std::unique_ptr<OlapDatabase>> OlapDatabase::open(const OlapConnectionT
     return database;
 }
 
+void OlapDatabase::closeIfMany()
+{
+    constexpr int mostOpen = 10;
+    if (m_count.ofAll > mostOpen)
+        m_connection->close();
+}
+
 KTCode OlapDatabase::check(const OlapDescription& description)
 {
+    const KTAtEnd leave([this] { closeIfMany(); });
     const auto isCancelled = [this] { return m_cancellation && m_cancellation->isRequested(); };
     const QEPatience patience(isCancelled); // The columns of a view may take for ever.
     if (m_connection->logOn().failed())
@@ -184,6 +193,7 @@ QECode OlapDatabase::runSelect(
         types.push_back(field->getType() == QEType::unknown ? QEType::string : field->getType());
     types.resize(grouped.size() + 1 + 2 * measured.size(), QEType::number);
 
+    const KTAtEnd leave([this] { closeIfMany(); });
     std::optional<QERun> run;
     TRY(QEAsk(*m_connection, m_cancellation.get(), [&]() -> QECode {
         TRY(m_connection->logOn());

@@ -30,6 +30,16 @@ private:
         std::span<const QETableField* const> grouped, std::span<const MeasuredColumn>) const;
     QECode runSelect(std::span<const QETableField* const> grouped, std::span<const MeasuredColumn>, const RowReader&);
 
+    // A report can have any number of cubes, and servers often allow only a hundred connections, for all who use them.
+    // So those of many cubes are closed between questions.
+    struct Count {
+        Count() { ++ofAll; }
+        Count(const Count&) = delete;
+        ~Count() { --ofAll; }
+        static inline std::atomic<int> ofAll = 0;
+    } m_count;
+    void closeIfMany();
+
     QERef<QEConnectionInfo> m_connection;
     QERef<QETable> m_table;
     QERef<QECancellation> m_cancellation; // may be null

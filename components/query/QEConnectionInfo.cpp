@@ -104,7 +104,7 @@ QELogon QEConnectionInfo::getLogon() const
             logon.dataObject = *interface;
     }
     if (KTString text = getQueryDefinition(); !text.isEmpty())
-        logon.storedQuery = {std::move(text), m_root.get(), m_reportFolder};
+        logon.storedQuery = {std::move(text), m_root.get(), m_reportFolder, m_owner.get()};
     const QEDriver* driver = m_root->findDriver(m_driverName);
     if (driver && driver->usesFiles()) {
         const KTString path = logon.database.isEmpty() ? logon.server : logon.database;
@@ -234,9 +234,26 @@ void QEConnectionInfo::claimSession() const
         m_session->setOwner(owner);
 }
 
-// Each takes a file of the process or a connection of the server until the report is closed, and a small report could
-// name any number, also by other spellings of one path.
-static constexpr std::size_t mostSessionsOfReport = 250;
+// Each takes a file of the process or a connection of a server until the report is closed, and a small report could
+// name any number, also by other spellings of one path. Servers often allow only a hundred, for all who use them.
+QECode QEConnectionInfo::checkSessionCount(const QEDriver& driver) const
+{
+    constexpr std::size_t mostOfServers = 20, mostInAll = 250;
+    std::unordered_set<const QESession*> ofServers, inAll;
+    for (const QEConnectionInfo* each : m_root->m_connections) {
+        const QESession* session = each->m_owner == m_owner ? each->m_session.get() : nullptr;
+        if (!session || session->getLogon().dataObject)
+            continue;
+        inAll.insert(session);
+        if (session->getDriver().keepsTraces())
+            ofServers.insert(session);
+    }
+    if (driver.keepsTraces() && ofServers.size() >= mostOfServers)
+        return QEFail(qe::cannotOpen, u"A report can't have more than 20 connections to servers.");
+    if (inAll.size() >= mostInAll)
+        return QEFail(qe::cannotOpen, u"A report can't read more than 250 databases.");
+    return {};
+}
 
 QECode QEConnectionInfo::logOn(bool withUser)
 {
@@ -255,13 +272,8 @@ QECode QEConnectionInfo::logOn(bool withUser)
     if (other && other->getLogon().dataObject)
         other = nullptr;
     QERef<QESession> session = other;
-    std::unordered_set<const QESession*> sessionsOfReport;
-    for (const QEConnectionInfo* each : m_root->m_connections) {
-        if (!other && each->m_session && each->m_owner == m_owner && !each->m_session->getLogon().dataObject)
-            sessionsOfReport.insert(each->m_session.get());
-    }
-    if (sessionsOfReport.size() >= mostSessionsOfReport)
-        return QEFail(qe::cannotOpen, u"A report can't read more than 250 databases.");
+    if (!other)
+        TRY(checkSessionCount(*driver));
     if (!other && !plat::hasSpareFiles())
         return QEFail(qe::cannotOpen, u"All reports together have too many open files.");
     if (!other || !other->isAlive(QESession::Doubt::yes)) {

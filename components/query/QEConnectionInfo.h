@@ -99,6 +99,7 @@ private:
     bool isServed() const;
     void claimSession() const;
     void releaseSession();
+    QECode checkSessionCount(const QEDriver&) const; // fails if the report has too many
 
     QERef<QERoot> m_root;
     KTString m_driverName;

@@ -7,6 +7,7 @@
 #include "query/drivers/QEODBC.h"
 #include "query/drivers/QEValues.h"
 #include "query/run/QERunPlan.h"
+#include "query/stored/QEQueryDefinition.h"
 
 namespace {
 
@@ -668,6 +669,43 @@ TEST_F(ServerConnection, keepsLogonsApart)
     EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("Use PostgreSQL Unicode"));
     auto withoutPassword = connect(DatabaseServer::postgreSql().getConnectionText(""));
     EXPECT_TRUE(withoutPassword->logOn().succeeded()) << "the open session serves who brings no logon";
+}
+
+// Others need the server, too.
+TEST_F(ServerConnection, givesAReportFewSessions)
+{
+    const auto owner = plat::makeObject<QESessionOwner>();
+    std::vector<QERef<QEConnectionInfo>> connections;
+    auto logOn = [&](const std::string& more) {
+        connections.push_back(connect(DatabaseServer::postgreSql().getConnectionText() + more));
+        connections.back()->setOwner(owner);
+        return connections.back()->logOn();
+    };
+    for (int i = 0; i < 100; ++i)
+        ASSERT_TRUE(
+            logOn(";Description=" + std::to_string(i) + ";UseServerSidePrepare=1 ;APP={" + std::string(i, ' ') + "}")
+                .succeeded());
+    std::set<const QESession*> sessions;
+    for (const auto& each : connections)
+        sessions.insert(each->getSession());
+    EXPECT_EQ(sessions.size(), 1u) << "Their texts differ in nothing that matters.";
+
+    int count = 1;
+    while (count < 100 && logOn(";ConnSettings=set application_name to 'x" + std::to_string(count) + "'").succeeded())
+        ++count;
+    EXPECT_EQ(count, 20);
+    EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("more than 20 connections"));
+
+    QEQueryDefinition definition;
+    for (const auto& each : connections)
+        definition.tables.push_back(each->makeCommandTable(u"c", u"select 1"));
+    const QERef<QEConnectionInfo> ofQuery = root->makeConnectionInfo();
+    ofQuery->setDriverName(QEGetQueryDriver()->getName());
+    ofQuery->setQueryDefinition(definition.toText().take());
+    definition.tables.clear();
+    connections.clear();
+    EXPECT_EQ(ofQuery->logOn(), qe::cannotOpen);
+    EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("more than 20 connections"));
 }
 
 TEST_F(ServerConnection, takesTheTableThatTheServerWouldTake)
