@@ -149,6 +149,11 @@ public:
     // Runs a statement and returns the first value of its result, if it has one.
     QEResult<KTString> ask(const KTString& sql) const;
     void cancel(SQLHSTMT running) const; // from any thread
+    // PostgreSQL's driver writes names into the queries of catalogue functions, and with some settings also the values
+    // of parameters into statements. It quotes them for UTF-8, but a report's own SQL may have made the server read
+    // texts in another character set, where a part of a letter can hide the quote. So this comes before each of them.
+    QECode restoreCharacterSet() const;
+    bool writesValues() const { return m_writesValues; }
 
     // For cursors. The transaction lasts until its last holder releases it; that call returns false.
     bool isInTransaction() const { return m_transactionHolders > 0; }
@@ -183,6 +188,7 @@ private:
     KTString m_connectionId; // by which another connection can stop our statement, where SQLCancel doesn't
     std::atomic<std::uint32_t> m_cancelCount = 0; // since a statement is being prepared
     bool m_hasWrongCharacterSet = false;
+    bool m_writesValues = false; // into statements, in place of sending them beside
     bool m_hasLeftovers = false;
     int m_transactionHolders = 0;
     std::uint32_t m_lastCursor = 0;

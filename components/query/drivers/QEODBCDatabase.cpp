@@ -190,6 +190,11 @@ QECode QEODBCDatabase::adaptToServer()
         if (id.succeeded())
             m_connectionId = id.take();
     }
+    if (m_server.isPostgreSQL) {
+        const KTString value = u"1";
+        auto seen = select(1, u"SELECT current_query() || CAST(? AS TEXT)", {&value, 1});
+        m_writesValues = seen.failed() || seen->empty() || seen->front().front().find(u"$1") == KTString::notFound;
+    }
     if (!m_server.isLikeMySQL)
         return {};
     m_hasWrongCharacterSet = TRY(ask(u"SELECT @@character_set_client")) != u"utf8mb4";
@@ -305,6 +310,11 @@ static QEResult<KTString> askOn(SQLHDBC connection, const KTString& sql)
 
 QEResult<KTString> QEODBCDatabase::ask(const KTString& sql) const { return askOn(m_connection.get(), sql); }
 
+QECode QEODBCDatabase::restoreCharacterSet() const
+{
+    return m_server.isPostgreSQL ? ask(u"SET client_encoding TO 'UTF8'").code() : QECode();
+}
+
 void QEODBCDatabase::cancel(SQLHSTMT running) const
 {
     const plat::ServerWait wait;
@@ -402,6 +412,8 @@ QEResult<QEODBCDatabase::Rows> QEODBCDatabase::list(
 QEResult<QEODBCDatabase::Rows> QEODBCDatabase::select(
     SQLUSMALLINT columnCount, const KTString& sql, std::span<const KTString> values) const
 {
+    if (m_writesValues && !values.empty())
+        TRY(restoreCharacterSet());
     const bool isUtf8 = m_server.isLikeMySQL;
     std::vector<std::string> texts;
     std::vector<SQLLEN> lengths;
@@ -537,6 +549,8 @@ template <typename Call, typename... More>
 QEResult<QEODBCDatabase::Rows> QEODBCDatabase::askCatalogue(
     const QETableInfo& table, bool takesPatterns, SQLUSMALLINT columnCount, Call call, More... more) const
 {
+    TRY(QERefuseMisreadText(table.getQualifiedName()));
+    TRY(restoreCharacterSet());
     KTString catalogue;
     KTString schema;
     KTString name = table.name;

@@ -214,6 +214,8 @@ bool QEODBCStatement::takesWholeNumber(std::size_t parameter) const
 
 QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
 {
+    if (!m_parameters.empty() && m_database.writesValues())
+        TRY(m_database.restoreCharacterSet());
     SQLUSMALLINT number = 0;
     for (Parameter& parameter : m_parameters) {
         const void* data = parameter.data ? parameter.data : &parameter.place;

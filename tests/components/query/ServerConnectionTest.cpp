@@ -839,6 +839,31 @@ TEST_F(ServerConnection, driversReadWhatWasChecked)
     }
 }
 
+// In Japanese texts, a backslash can be the second half of a letter. So it would hide from the server that the driver
+// has quoted something.
+TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
+{
+    const char16_t* const name = u"丁\\'; select";
+    run(u"create table \"丁\\'; select\" (n int)");
+    run(u"create table \"荳―'; select\" (n int)"); // as the server then reads it
+    for (const char* how : {";UseServerSidePrepare=1", ";UseServerSidePrepare=0"}) {
+        connection = connect(DatabaseServer::postgreSql().getConnectionText() + how);
+        for (const char16_t* setting :
+            {u"client_encoding = SJIS", u"standard_conforming_strings = off", u"backslash_quote = on"})
+            (void)read(*connection->makeCommandTable(u"c", KTString(u"set ") + setting + u"; select 1 n"));
+        EXPECT_TRUE(connection->findTable(name).succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+        (void)read(*connection->makeCommandTable(u"c", u"set client_encoding = SJIS; select 1 n"));
+        const QERef<QETable> command = connection->makeCommandTable(u"c", u"select cast({?P} as text) n");
+        command->addParameter(u"P", QEType::string).setValue(name);
+        ASSERT_TRUE(command->verify().succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(command->getFields().front());
+        auto rows = query->execute();
+        ASSERT_TRUE(rows.succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+        EXPECT_EQ((*rows)->getColumns().front()->getText(), name);
+    }
+}
+
 TEST_F(ServerConnection, takesNamesInAllScripts)
 {
     for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
