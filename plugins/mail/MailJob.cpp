@@ -28,6 +28,8 @@ void checkAddress(std::string_view address)
 // Of an entry "Name <address>", only the address is kept.
 Addresses splitAddresses(const char16_t* list)
 {
+    if (list && !plat::isReadAlike(list))
+        throw PluginError {u"This is no mail address: " + std::u16string(list)};
     Addresses addresses;
     std::string entry;
     bool isQuoted = false;

@@ -224,6 +224,10 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
             SQL_NTS, toOdbc(options.password), SQL_NTS));
     }
     m_isConnected = true;
+    char16_t driver[64] = {};
+    SQLGetInfoW(*m_connection, SQL_DRIVER_NAME, driver, sizeof driver, nullptr);
+    if (std::u16string_view(driver).starts_with(u"psqlodbca")) // It gets a part of each letter, which may be a quote.
+        throw PluginError {u"The driver PostgreSQL ANSI can't pass on all texts. Use PostgreSQL Unicode."};
     SQLSetConnectAttrW(*m_connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
 
     std::u16string definitions;

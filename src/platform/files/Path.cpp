@@ -97,7 +97,7 @@ static FileError findIgnoringCase(std::string& path)
 
 FileError nativePath(std::u16string_view path, PathUse use, std::string& out)
 {
-    if (path.empty() || path.find(u'\0') != path.npos)
+    if (path.empty() || !isReadAlike(path)) // Otherwise it would lead to another file.
         return {FileCause::badPath};
     out = toUtf8(path);
     if (out.size() >= PATH_MAX) // The system refuses it, too, but what looks at each folder would take long before.

@@ -56,7 +56,8 @@ TEST(File, opensAndTellsWhyNot)
     EXPECT_EQ(causeOfOpening(folder / u"none/x", access::write | access::create), FileCause::notFound);
     EXPECT_EQ(causeOfOpening(folder.path, access::read), FileCause::accessDenied);
     EXPECT_EQ(causeOfOpening(u"", access::read), FileCause::badPath);
-    EXPECT_EQ(causeOfOpening(std::u16string(u"a\0b", 3), access::write | access::create), FileCause::badPath);
+    for (const std::u16string& name : {std::u16string(u"a\0b", 3), std::u16string(u"a") + char16_t {0xD83D}})
+        EXPECT_EQ(causeOfOpening(name, access::write | access::create), FileCause::badPath);
 
     // The test before a save makes a missing file and leaves the content of another.
     std::u16string path = folder / u"a";

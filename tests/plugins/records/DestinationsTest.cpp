@@ -54,7 +54,9 @@ print([str(mail[name]) for name in ('To', 'Cc', 'Bcc', 'Subject')], [body.get_co
 
     std::ofstream(folder / "refuse").flush();
     EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("sendmail reported a failure"));
-    for (const char16_t* address : {u"-C/tmp/x", u"|program", u"/etc/file", u"a@x.org\nX: y", u"\"open"}) {
+    const std::u16string half = u"a" + std::u16string(1, 0xD83D) + u"@x.org";
+    for (const char16_t* address :
+        {u"-C/tmp/x", u"|program", u"/etc/file", u"a@x.org\nX: y", u"\"open", half.c_str()}) {
         options.put(u"MailToList", address);
         EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("no mail address"));
     }

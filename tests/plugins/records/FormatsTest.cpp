@@ -809,6 +809,20 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
     EXPECT_EQ(ask("select total from totals"), "110\n150\n");
 }
 
+// PostgreSQL's other driver takes the low byte of each letter, which may be the quote that ends a name.
+TEST_F(Formats, odbcPassesOnNamesAsTheyAre)
+{
+    const std::string port = std::to_string(DatabaseServer::postgreSql().getPort());
+    std::ofstream(folder / "odbc.ini")
+        << "[narrow]\nDriver=PostgreSQL ANSI\nServername=127.0.0.1\nDatabase=postgres\nPort=" << port << "\n";
+    setenv("ODBCINI", (folder / "odbc.ini").c_str(), 1);
+    options.put(u"ODBCDataSourceName", u"narrow");
+    options.put(u"ODBCDataSourceUserID", u"tester");
+    options.put(u"ODBCDataSourcePassword", u"secret");
+    options.put(u"ODBCExportTableName", u"odd");
+    EXPECT_THAT(errorOfExport(vxEFTODBC), HasSubstr("Use PostgreSQL Unicode"));
+}
+
 TEST_F(Formats, odbcKeepsLettersOnMariaDb)
 {
     IgnoreLeaks ignoreLeaks; // the driver loses a few bytes whenever it is told the number of rows
