@@ -574,6 +574,7 @@ TEST(DatabaseQuery, findsEverySpellingThroughAnIndex)
         {u"straße 1", "1|2|3|4"},
         {u"müller", "6|7"},
         {u"Ai\u0307", "8"},
+        {u"AI", "8"},
         {u"A long name of many WORDS", "9"},
         {u"strasse 1", "1|2|3|5", QEComparison::startsWith},
     };

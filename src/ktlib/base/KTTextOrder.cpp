@@ -189,10 +189,13 @@ public:
 private:
     static std::size_t fold(std::u16string_view text, char16_t* target, std::size_t room)
     {
+        constexpr char16_t dotAbove = 0x307; // U+0130 is also written as "I" with it.
         std::u16string changed;
-        if (std::ranges::any_of(text, isTurkishI)) {
-            changed = text;
-            std::ranges::replace_if(changed, isTurkishI, u'i');
+        if (std::ranges::any_of(text, [](char16_t unit) { return isTurkishI(unit) || unit == dotAbove; })) {
+            for (const char16_t unit : text) {
+                if (unit != dotAbove || !changed.ends_with(u'i'))
+                    changed += isTurkishI(unit) || unit == u'I' ? u'i' : unit;
+            }
             text = changed;
         }
         UErrorCode status = U_ZERO_ERROR;

@@ -20,7 +20,7 @@ std::string keyOf(std::u16string_view text, KTCase letterCase)
 std::u16string foldedBy(const icu::UnicodeString& text)
 {
     icu::UnicodeString folded = text;
-    for (const char16_t turkish : {u'\x0130', u'\x0131'})
+    for (const char16_t* turkish : {u"\x0130", u"\x0131", u"I\x0307", u"i\x0307"})
         folded.findAndReplace(icu::UnicodeString(turkish), icu::UnicodeString(u'i'));
     folded.foldCase();
     return std::u16string(folded.getBuffer(), static_cast<std::size_t>(folded.length()));
@@ -146,7 +146,7 @@ TEST(TextOrder, readsAsPeopleExpect)
                        u"e")
                   .CompareNoCase(u"STRASSE"),
         0);
-    for (const char16_t* city : {u"istanbul", u"\x0130STANBUL", u"ISTANBUL", u"\x0131stanbul"})
+    for (const char16_t* city : {u"istanbul", u"\x0130STANBUL", u"ISTANBUL", u"\x0131stanbul", u"I\x0307stanbul"})
         EXPECT_EQ(KTString(city).CompareNoCase(u"\x0130stanbul"), 0) << KTString(city).toUtf8();
     EXPECT_FALSE(GetCollationVersion().isEmpty());
 }
