@@ -18,7 +18,7 @@ public:
     std::vector<PrintQueue> getQueues() override { return {}; }
     std::optional<Size> getDefaultSheet(std::u16string_view) override { return std::nullopt; }
     std::optional<SheetMargins> getMargins(std::u16string_view, Size) override { return std::nullopt; }
-    bool hasSource(std::u16string_view, std::string_view) override { return false; }
+    std::vector<std::string> getSources(std::u16string_view) override { return {}; }
     bool print(std::u16string_view, const PrintJob&, const File&) override { return false; }
 };
 

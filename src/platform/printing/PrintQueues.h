@@ -46,8 +46,7 @@ public:
     virtual std::vector<PrintQueue> getQueues() = 0;
     virtual std::optional<Size> getDefaultSheet(std::u16string_view queue) = 0; // as in PrintJob
     virtual std::optional<SheetMargins> getMargins(std::u16string_view queue, Size sheet) = 0;
-    // Returns whether the queue has a paper source of that name.
-    virtual bool hasSource(std::u16string_view queue, std::string_view source) = 0;
+    virtual std::vector<std::string> getSources(std::u16string_view queue) = 0; // the names of its paper sources
     // The document is a PDF. After a failure nothing stays in the queue.
     virtual bool print(std::u16string_view queue, const PrintJob&, const File& document) = 0;
 };

@@ -10,19 +10,39 @@ namespace {
 // Paper sources by their stored numbers. Those without a name here are left to the printer.
 struct PaperSource {
     std::int16_t number;
-    const char* names[3]; // queues call them differently
+    std::array<std::string_view, 8> names; // queues call them differently
 };
 constexpr PaperSource paperSources[] = {
-    {1, {"top", "tray-1", "main"}},
-    {2, {"bottom", "tray-2", "alternate"}},
+    {1, {"top", "upper", "tray-1", "main"}},
+    {2, {"bottom", "lower", "tray-2", "alternate"}},
     {3, {"middle", "tray-3", "center"}},
-    {4, {"manual", "by-pass-tray", nullptr}},
-    {5, {"envelope", nullptr, nullptr}},
-    {6, {"manual", "by-pass-tray", "envelope"}},
-    {8, {"main-roll", "roll-1", nullptr}},
-    {11, {"large-capacity", nullptr, nullptr}},
-    {14, {"main", "tray-1", nullptr}},
+    {4, {"manual", "by-pass-tray", "bypass-tray", "bypass", "multipurpose", "multi-tray"}},
+    {5, {"envelope", "envelope-feeder"}},
+    {6,
+        {"envelope-manual", "manual", "by-pass-tray", "bypass-tray", "bypass", "multipurpose", "multi-tray",
+            "envelope"}},
+    {8, {"main-roll", "roll-1", "roll"}},
+    {11, {"large-capacity"}},
+    {14, {"main", "cassette", "tray-1"}},
 };
+
+// Drivers call "tray-2" also "2-tray", "Tray2", "cassette-2" and "paper-drawer-2".
+bool isSource(std::string_view offered, std::string_view wanted)
+{
+    if (offered == wanted)
+        return true;
+    constexpr std::string_view digits = "0123456789", tray = "tray-";
+    const std::size_t start = offered.find_first_of(digits);
+    if (!wanted.starts_with(tray) || start == offered.npos)
+        return false;
+    const std::size_t end = std::min(offered.find_first_not_of(digits, start), offered.size());
+    const auto holds = [&](std::string_view word) {
+        return std::ranges::search(offered, word, {}, [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; }).size()
+            > 0;
+    };
+    return offered.substr(start, end - start) == wanted.substr(tray.size())
+        && (holds("tray") || holds("cassette") || holds("drawer"));
+}
 
 SurfaceInfo describePageOf(std::u16string_view device, const DeviceMode& mode)
 {
@@ -182,11 +202,15 @@ std::vector<PrintOption> PrinterPages::getOptions() const
 std::string PrinterPages::findSource() const
 {
     const PaperSource* source = std::ranges::find(paperSources, m_mode.source, &PaperSource::number);
-    if (source != std::end(paperSources)) {
-        for (const char* name : source->names) {
-            if (name && getPrintQueues()->hasSource(m_device, name))
-                return name;
-        }
+    if (source == std::end(paperSources))
+        return {};
+    const std::vector<std::string> offered = getPrintQueues()->getSources(m_device);
+    for (const std::string_view name : source->names) {
+        if (name.empty())
+            break;
+        const auto found = std::ranges::find_if(offered, [&](const std::string& each) { return isSource(each, name); });
+        if (found != offered.end())
+            return *found;
     }
     return {};
 }

@@ -54,6 +54,33 @@ TEST(Printer, sendsTheDocumentAsOneJobWithItsOptions)
     EXPECT_NE(sent[0].document.find("/Count 2"), std::string::npos);
 }
 
+TEST(Printer, findsPaperSourcesByTheNamesOfTheirDrivers)
+{
+    constexpr std::int16_t upper = 1, lower = 2, manual = 4, automatic = 7, cassette = 14;
+    const struct {
+        std::vector<std::string> offered;
+        std::int16_t source;
+        const char* found;
+    } cases[] = {
+        {{"auto", "1-tray", "2-tray", "bypass-tray"}, lower, "2-tray"},
+        {{"auto", "1-tray", "2-tray", "bypass-tray"}, manual, "bypass-tray"},
+        {{"Cassette1", "Cassette2", "multi-tray"}, upper, "Cassette1"},
+        {{"cassette-1", "cassette-12"}, cassette, "cassette-1"},
+        {{"cassette-12"}, upper, ""},
+        {{"roll-1", "main"}, upper, "main"},
+        {{"tray-1"}, automatic, ""},
+    };
+    for (const auto& [offered, source, found] : cases) {
+        TestQueues queues;
+        queues.sources = offered;
+        std::unique_ptr<Pages> pages = createPages(u"Office", {.source = source});
+        EXPECT_TRUE(pages->startDocument(u"Report"));
+        printTwoPages(*pages);
+        EXPECT_TRUE(pages->endDocument(Ending::finish));
+        EXPECT_EQ(queues.sent.at(0).job.source, found) << offered[0] << " " << source;
+    }
+}
+
 TEST(Printer, leavesNothingOfAnAbortedDocument)
 {
     TestQueues queues;

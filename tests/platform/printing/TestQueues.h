@@ -19,6 +19,7 @@ public:
     std::vector<Sent> sent;
     std::function<void()> onQuestion = [] {}; // for the queues
     bool isSilent = false;
+    std::vector<std::string> sources = {"auto", "tray-2"}; // of paper
 
     TestQueues() { setPrintQueues(std::make_unique<Service>(*this)); }
     ~TestQueues() { setPrintQueues(nullptr); }
@@ -48,7 +49,7 @@ private:
                 return std::nullopt;
             return SheetMargins {.left = 240, .top = 360, .right = 480, .bottom = 600};
         }
-        bool hasSource(std::u16string_view, std::string_view source) override { return source == "tray-2"; }
+        std::vector<std::string> getSources(std::u16string_view) override { return m_owner.sources; }
         bool print(std::u16string_view queue, const PrintJob& job, const File& document) override
         {
             std::string bytes(document.getLength(), '\0');
