@@ -136,7 +136,8 @@ std::string writeGroup(const pages::Group& group, const Viewer& viewer, const pa
         item += symbol("toggle", isOpen ? "Close" : "Open", toggled) + (isOpen ? ">&minus;</a>" : ">+</a>");
     }
 
-    const std::string name = group.name.isEmpty() ? "&nbsp;" : html::escape(group.name.view());
+    const bool hasName = group.name.view().find_first_not_of(u' ') != std::u16string_view::npos;
+    const std::string name = hasName ? html::escape(group.name.view()) : "&ndash;"; // which can be clicked on
     item += options.hasGroupLinks
         ? html::link(viewer.urlOf({.show = group.path}), name, textOf(options.groupLinks.frameName))
         : name;
