@@ -898,3 +898,28 @@ END
 )"),
         "none 200\nsame-origin 200\ncross-site 403\nsame-site 403\nshop.example 403\n127.0.0.1:1 403\n");
 }
+
+TEST_F(Hostile, theViewersTreeLeadsToHiddenAndToNamelessGroups)
+{
+    data.run("create table visits (town text, name text, hours real);"
+             "insert into visits values ('', 'Ada', 1), ('Rome', 'Bea', 2), ('Rome', 'Cy', 3)");
+    report(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"visits");
+    const Late columns = report(u"Database")(u"Tables")[1](u"Fields");
+    for (std::int16_t group : {0, 1})
+        report(u"AddGroup", group, columns[group + 1], +vxGCAnyValue, +vxAscendingOrder);
+    addField(u"{visits.hours}");
+    for (const char16_t* hidden : {u"GH2", u"D"})
+        report(u"Areas")[hidden].put(u"HideForDrillDown", true);
+    save();
+    EXPECT_EQ(outputOf("timeout 60 python3 - " BUILD_FOLDER "/bin/viewer " + path + " <<'END'" + R"(
+import subprocess, sys, urllib.request
+viewer = subprocess.Popen(sys.argv[1:], stdout=subprocess.PIPE, text=True)
+url = viewer.stdout.readline().strip()
+def read(query):
+    return urllib.request.urlopen(url + "?part=" + query).read().decode()
+print(">&ndash;</a>" in read("tree"), "3.00" in read("page"), "3.00" in read("page&show=1-1"))
+viewer.kill()
+END
+)"),
+        "True False True\n");
+}
