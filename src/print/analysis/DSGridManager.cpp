@@ -29,6 +29,8 @@ KTResult<DSGridManager::Grid> DSGridManager::getGrid(DSDataContext& context, RDA
 
     const std::pair runKey(&reader, &object);
     DSValueGridRun run = std::exchange(m_runs[runKey], {}); // reading may change the lists
+    if (RDAnalysisObject* overview = run.namedGroups == 0 ? findOverview(object) : nullptr)
+        beginNames(run, *TRY(getGrid(context, *overview)));
     const Grids& grids = m_grids[&reader];
     if (const auto found = grids.find(key); found != grids.end()) {
         const Grid known = found->second;

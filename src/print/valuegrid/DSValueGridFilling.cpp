@@ -13,7 +13,10 @@
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/format/HighlightingItem.h"
+#include "reportdef/map/RDMapObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/sections/RDArea.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 #include "values/PFPeriodValue.h"
 #include "values/RDFieldFormatInstance.h"
 
@@ -314,29 +317,60 @@ static KTCode fill(DSGridValueBase& grid, DSDataContext& context, KTRef<DSDataCo
 
 // --- Names
 
-// A group in original order may have the same name twice.
-static void addNames(DSGridValueBase& grid, DSValueGridRun& run)
+using PlacesInReport = decltype(DSGridValueBase::placesInReport);
+
+// Returns the places of the grid's names, after those that are new. A group in original order may have a name twice.
+static PlacesInReport findPlaces(const DSGridValueBase& grid, DSValueGridRun& run)
 {
     using enum DSGridValueBase::Axis;
+    PlacesInReport all;
     for (const DSGridValueBase::Axis axis : {rows, columns}) {
         DSValueGridRun::Places& known = run.names[static_cast<std::size_t>(axis)];
-        std::vector<Index>& places = grid.placesInReport[static_cast<std::size_t>(axis)];
         std::unordered_map<std::u16string, std::size_t> uses;
         for (Index i = 0; i < (axis == rows ? grid.getNRows() : grid.getNColumns()); ++i) {
             std::u16string name = (axis == rows ? grid.getRowLabel(i) : grid.getColumnLabel(i)).string();
             name.append(uses[name]++, u'\0');
-            places.push_back(known.try_emplace(std::move(name), static_cast<Index>(known.size())).first->second);
+            all[static_cast<std::size_t>(axis)].push_back(
+                known.try_emplace(std::move(name), static_cast<Index>(known.size())).first->second);
         }
     }
+    return all;
+}
+
+void beginNames(DSValueGridRun& run, const DSGridValueBase& overview) { findPlaces(overview, run); }
+
+static bool hasNames(const RDValueGridDefinitionBase* values)
+{
+    const auto* details = castTo<RDDetailValueGridDefinition>(values);
+    return values && !castTo<RDOlapValueGridDefinition>(values) && !(details && details->isForEachRecord());
+}
+
+RDAnalysisObject* findOverview(const RDAnalysisObject& ofGroups)
+{
+    const auto getNames = [](const RDAnalysisObject& object) -> const RDFieldDefinition* {
+        const RDValueGridDefinitionBase* values = object.getValueGridDefinition();
+        const RDGroupOptions* names = hasNames(values) ? values->getConditions()[0] : nullptr;
+        return names && !isA<RDMapObject>(object) ? names->getConditionField() : nullptr;
+    };
+    const RDFieldDefinition* const names = getNames(ofGroups);
+    if (!names || ofGroups.getValueGridDefinition()->getGroupLevel() == 0)
+        return nullptr;
+    const RDArea& header = ofGroups.getReport()->getReportAreaPair()->getHeaderArea();
+    for (const auto& section : header.getSections()) {
+        for (const auto& object : section->getObjects()) {
+            auto* overview = castTo<RDAnalysisObject>(object.get());
+            if (overview && !header.isSuppressed() && getNames(*overview) == names)
+                return overview;
+        }
+    }
+    return nullptr;
 }
 
 static bool hasNamesInGroups(const DSGridValueBase& grid)
 {
     const RDValueGridDefinitionBase* values =
         grid.getReportObject() ? grid.getReportObject()->getValueGridDefinition() : nullptr;
-    const auto* details = castTo<RDDetailValueGridDefinition>(values);
-    return values && values->getGroupLevel() > 0 && !grid.isMapGrid() && !castTo<RDOlapValueGridDefinition>(values)
-        && !(details && details->isForEachRecord());
+    return hasNames(values) && values->getGroupLevel() > 0 && !grid.isMapGrid();
 }
 
 // Pages that are asked for out of their order have passed over some groups.
@@ -357,7 +391,7 @@ static KTCode addEarlierNames(
         TRY(context->moveToKeepingVariables(start));
         DSChartValueGrid earlier(grid.getReportObject());
         TRY(fill(earlier, *context, run.lastWalk));
-        addNames(earlier, run);
+        findPlaces(earlier, run);
     }
     return success;
 }
@@ -386,7 +420,7 @@ KTCode fillValueGrid(DSGridValueBase& grid, DSDataContext& context, DSValueGridR
     TRY(describeFailure(prepareNames(grid, context, run)));
     TRY(describeFailure(fill(grid, context, run.lastWalk)));
     if (hasNamesInGroups(grid))
-        addNames(grid, run);
+        grid.placesInReport = findPlaces(grid, run);
     return success;
 }
 
@@ -395,7 +429,7 @@ KTCode placeNames(DSGridValueBase& grid, DSDataContext& context, DSValueGridRun&
     if (!hasNamesInGroups(grid) || !grid.placesInReport[0].empty())
         return success;
     TRY(describeFailure(prepareNames(grid, context, run)));
-    addNames(grid, run);
+    grid.placesInReport = findPlaces(grid, run);
     return success;
 }
 

@@ -22,3 +22,8 @@ KTResult<DSGridKey> makeGridKey(DSDataContext&, RDAnalysisObject&);
 // first appear. So a name has the same place in each group, and no later group needs to be read.
 KTCode fillValueGrid(DSGridValueBase&, DSDataContext&, DSValueGridRun&);
 KTCode placeNames(DSGridValueBase&, DSDataContext&, DSValueGridRun&); // of a grid that was loaded without places
+
+// Returns the chart in the report header that shows the same names for the whole report, if there is one. Its places
+// are the first ones, so that names look alike in both charts.
+RDAnalysisObject* findOverview(const RDAnalysisObject& ofGroups);
+void beginNames(DSValueGridRun&, const DSGridValueBase& overview);

@@ -290,6 +290,18 @@ TEST_F(ChartFields, haveTheSameColoursInEachGroup)
     }
 }
 
+TEST_F(ChartFields, haveTheColoursOfAnOverviewInTheReportHeader)
+{
+    sales.run("insert into sales values ('East', 'Zell', 5, 7)"); // the last one of all, but not in its group
+    addChart(u"RH", vxDetailGraph, {u"{sales.town}"}, {u"{sales.amount}"});
+    const Late chart = addChart(u"GH1", vxDetailGraph, {u"{sales.town}"}, {u"{sales.units}"});
+    countPages();
+    const KTRef<DSDataContext> context = DSDataContext::create(getDataSource());
+    ASSERT_EQ(context->moveTo({}), success);
+    EXPECT_THAT(DSAnalysisData::findPlace(*context, objectOf(chart)).take().grid->placesInReport[1],
+        testing::ElementsAre(0, 1, 4));
+}
+
 TEST_F(ChartFields, groupsThatAreNotSelectedTakeNoColours)
 {
     const Late chart = addTownChart(u"GH1");
