@@ -27,6 +27,22 @@ static std::size_t sizeOfGroups(std::u16string_view wholePicture)
     return start == 0 ? 0 : std::min(wholePicture.find(u',', start), wholePicture.size()) - start;
 }
 
+// In "#,0", which other languages have, the separator only asks for groups of thousands. Returns such a picture with
+// the separators at their places, for that many digits.
+static std::u16string placeSeparators(std::u16string_view wholePicture, std::size_t digitCount)
+{
+    constexpr std::size_t thousand = 3;
+    std::u16string picture(wholePicture);
+    const std::size_t groupSize = sizeOfGroups(wholePicture);
+    if (std::ranges::count(wholePicture, u',') != 1 || groupSize == 0 || groupSize >= thousand)
+        return picture;
+    std::erase(picture, u',');
+    picture.insert(0, std::max(digitCount, picture.size()) - picture.size(), u'#');
+    for (std::size_t place = picture.size(); place > thousand;)
+        picture.insert(place -= thousand, 1, u',');
+    return picture;
+}
+
 bool formatNumberPicture(
     KTString& text, std::u16string_view picture, std::u16string_view digits, const FLPictureSymbols& symbols)
 {
@@ -41,8 +57,10 @@ bool formatNumberPicture(
     digits.remove_suffix(exponent.size());
     std::u16string_view whole = digits.substr(0, digits.find(u'.'));
     const std::u16string_view decimals = digits.substr(std::min(whole.size() + 1, digits.size()));
-    std::u16string_view wholePicture = picture.substr(0, picture.find(u'.'));
-    const std::u16string_view decimalPicture = picture.substr(std::min(wholePicture.size() + 1, picture.size()));
+    const std::size_t point = std::min(picture.find(u'.'), picture.size());
+    const std::u16string_view decimalPicture = picture.substr(std::min(point + 1, picture.size()));
+    const std::u16string separated = placeSeparators(picture.substr(0, point), whole.size());
+    std::u16string_view wholePicture = separated;
 
     bool hasBegun = false;
     auto addDigit = [&](char16_t digit) {
