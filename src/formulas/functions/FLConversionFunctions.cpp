@@ -4,6 +4,7 @@
 #include "formulas/base/FLUserFunctionManager.h"
 #include "formulas/functions/FLArguments.h"
 #include "formulas/functions/FLNumberText.h"
+#include "ktlib/locale/KTLocale.h"
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"
 #include "values/RDDefaultFieldFormats.h"
@@ -23,9 +24,17 @@ static std::optional<double> readText(std::u16string_view text)
 {
     const RDNumericFieldFormatInstance& numbers = getNumberFormat();
     const RDNumericFieldFormatInstance& amounts = getCurrencyFormat();
-    return readNumberText(text,
-        {amounts.currencySymbol, {numbers.thousandSymbol, numbers.decimalSymbol},
-            {amounts.thousandSymbol, amounts.decimalSymbol}});
+    const auto readWith = [&](std::u16string_view currency) {
+        return readNumberText(text,
+            {currency, {numbers.thousandSymbol, numbers.decimalSymbol},
+                {amounts.thousandSymbol, amounts.decimalSymbol}});
+    };
+    std::optional<double> number = readWith(amounts.currencySymbol);
+    const auto isLetter = [](char16_t unit) { return unit >= u'A' && unit <= u'Z'; };
+    if (KTString code; !number && std::ranges::any_of(text, isLetter)
+        && GetLocaleInfoW(plat::LocaleItem::currencyCode, code) && !code.isEmpty())
+        number = readWith(code); // People write "12,50 EUR" as well as "12,50 €".
+    return number;
 }
 
 static bool returnHundredths(

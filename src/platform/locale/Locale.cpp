@@ -295,6 +295,7 @@ static void addNumberItems(const icu::Locale& locale, LocaleItems& items)
     set(LocaleItem::digits, u"2");
     set(LocaleItem::leadingZero, u"1");
     set(LocaleItem::currencySymbol, symbol(Symbols::kCurrencySymbol));
+    set(LocaleItem::currencyCode, symbol(Symbols::kIntlCurrencySymbol));
     set(LocaleItem::currencyDecimalSeparator, symbol(Symbols::kMonetarySeparatorSymbol));
     set(LocaleItem::currencyThousandsSeparator, symbol(Symbols::kMonetaryGroupingSeparatorSymbol));
     set(LocaleItem::currencyGrouping, groupingOf(*amounts));

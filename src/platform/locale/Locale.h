@@ -34,6 +34,7 @@ enum class LocaleItem : std::uint32_t {
     digits = 0x11, // decimal places
     leadingZero = 0x12,
     currencySymbol = 0x14,
+    currencyCode = 0x15, // "EUR"
     currencyDecimalSeparator = 0x16,
     currencyThousandsSeparator = 0x17,
     currencyGrouping = 0x18,
