@@ -82,6 +82,8 @@ bool FLMachine::addSeconds(int sign)
 {
     std::optional<double> seconds = flWholeNumber(m_evaluator.getNumber(0));
     constexpr double exact = 9007199254740992; // 2^53
+    if (!seconds && std::isfinite(m_evaluator.getNumber(0)))
+        return m_evaluator.raiseError(codes::secondCountNotWhole);
     if (!seconds || !(std::fabs(*seconds) < exact))
         return m_evaluator.raiseError(codes::numericOverflow);
     const std::int32_t time = m_evaluator.getTime(1);

@@ -70,6 +70,8 @@ TEST(Evaluation, datesAndTimes)
         Case {"CurrentDate + 0.5",
             "error: The number of days must be whole. Use Int to round it down. <CurrentDate + 0.5>"},
         Case {"CurrentDate + 1e", "error: The remaining text does not appear to be part of the formula. <e>"},
+        Case {"CurrentTime + 1.5",
+            "error: The number of seconds must be whole. Use Int to round it down. <CurrentTime + 1.5>"},
         Case {"CurrentDate + 99999999999", "error: The number of days is out of range. <CurrentDate + 99999999999>"},
         Case {"CurrentDateTime + 0.75", "#2024-03-16 06:00:00#"},
         Case {"CurrentDateTime - 99999999999",
