@@ -576,6 +576,26 @@ TEST(ChartFeed, coloursFollowThePlacesInTheReport)
     }
 }
 
+// A name keeps its place in the report, but there are fewer looks than places.
+TEST(ChartFeed, placesThatLookAlikeGetOtherLooks)
+{
+    TestChart lines(Type::line, {{1, 2}, {3, 4}, {5, 6}}, vxBlackAndWhiteGraph);
+    lines.grid.placesInReport[0] = {0, 3, 6};
+    lines.update();
+    std::set<decltype(lines.itemOf({Object::line, 0}).stroke->dash)> dashes;
+    for (int series = 0; series < 3; ++series)
+        dashes.insert(lines.itemOf({Object::line, series}).stroke->dash);
+    EXPECT_EQ(dashes.size(), 3u);
+
+    TestChart pie(Type::pie, {{1, 2}});
+    for (int place = 1; place < 3 * ChartGraph::paletteSize; ++place) {
+        pie.grid.placesInReport[1] = {0, place};
+        pie.update();
+        ASSERT_NE(pie.itemOf({Object::slice, 0, 0}).fill->colour, pie.itemOf({Object::slice, 1, 0}).fill->colour)
+            << place;
+    }
+}
+
 TEST(ChartFeed, leavesNothingOfOneChartForTheNext)
 {
     TestChart chart(Type::pie, {{10, 25, -7, 5}});
