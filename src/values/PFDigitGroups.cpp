@@ -64,6 +64,17 @@ std::u16string asTyped(std::u16string_view text)
             unit = u' ';
         else if (unit == u'\u2019')
             unit = u'\'';
+        else if (unit == u'\u2212' || unit == u'\u2013')
+            unit = u'-';
     }
     return typed;
+}
+
+std::u16string_view withoutDashesForCents(std::u16string_view typed)
+{
+    const std::size_t point = typed.find_last_not_of(u'-');
+    const bool hasDashes = point != typed.npos && point > 0 && point + 1 < typed.size();
+    return hasDashes && (typed[point] == u',' || typed[point] == u'.') && plat::isAsciiDigit(typed[point - 1])
+        ? typed.substr(0, point)
+        : typed;
 }

@@ -19,5 +19,9 @@ std::optional<PFSplitNumber> splitNumber(std::u16string_view, const PFNumberSepa
 // where 1 234,50 is usual, and copy "12.50" from elsewhere. Returns nullopt for "1.234", which may be either.
 std::optional<PFSplitNumber> splitForeignNumber(std::u16string_view, std::u16string_view decimal);
 
-// Puts a blank and an apostrophe, which people type, where a locale has signs of its own, such as U+00A0 and U+2019.
+// Puts a blank, an apostrophe and a hyphen, which people type, where a locale has signs of its own, such as U+00A0,
+// U+2019 and U+2212.
 std::u16string asTyped(std::u16string_view);
+
+// "12,-" and "12.--" are prices without cents, and not negative. This leaves "12".
+std::u16string_view withoutDashesForCents(std::u16string_view typed);

@@ -203,6 +203,7 @@ TEST(TextToValue, heedsWhatItsCallerAsksFor)
     EXPECT_EQ(textToValue(number, u"1.234,5"), Value(number, 123450.0).bytes);
     EXPECT_EQ(textToValue(currency, u"-5 €"), Value(currency, -500.0).bytes);
     EXPECT_EQ(textToValue(currency, u"€ 1 234,50"), Value(currency, 123450.0).bytes); // as others write it
+    EXPECT_EQ(textToValue(currency, u"12,- €"), Value(currency, 1200.0).bytes);
     EXPECT_EQ(textToValue(boolean, u"j"), Value(boolean, std::int16_t {1}).bytes);
     EXPECT_EQ(textToValue(boolean, u"true"), Value(boolean, std::int16_t {1}).bytes);
     EXPECT_EQ(textToValue(date, u"31.01.2024"), Value(date, january31).bytes);

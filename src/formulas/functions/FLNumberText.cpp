@@ -115,6 +115,7 @@ std::optional<double> readNumberText(std::u16string_view given, const FLNumberSy
     trimLeft(text);
     trimRight(text);
     takeAnyCurrency();
+    text = withoutDashesForCents(text);
     const bool isNegative = takeMinus(text);
     if (!isAmount)
         takeAnyCurrency();

@@ -55,7 +55,7 @@ static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
         text = text.left(found) + text.mid(found + symbols.currency.getCharCount());
     text.trim();
 
-    std::u16string_view digits = text;
+    std::u16string_view digits = withoutDashesForCents(text);
     bool isNegative = false;
     if (digits.starts_with(u'-') || digits.starts_with(u'+')) {
         isNegative = digits.starts_with(u'-');
