@@ -2,6 +2,7 @@
 
 #include "plugins/documents/PageParts.h"
 
+#include <numeric>
 #include <ranges>
 
 namespace worksheet {
@@ -294,18 +295,23 @@ void addUnknown(std::span<const pages::Extent> shown, std::vector<pages::Extent>
     }
 }
 
-// Calls `visit` for the places that would share a column. The later one would stand outside its place on the page, or
-// in the column of the one before it if that is a field without a value.
+// Calls `visit` with the edges that places need which would share a column. The later one would stand outside its place
+// on the page, or in the column of the one before it if that is a field without a value. One that begins in the empty
+// part of a right-aligned text, such as "net" before a price, would stand behind that.
 void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
 {
     for (std::size_t i = 1; i < places.size(); ++i) {
         const Place& before = places[i - 1];
         const Place& place = places[i];
-        if (place.section == before.section && std::abs(place.top - before.top) < usualRowHeight / 2
-            && place.left - before.left > closeToEdge
-            && columns.findNearestEdge(before.left) == columns.findNearestEdge(place.left)) {
-            visit(before);
-            visit(place);
+        if (place.section != before.section || std::abs(place.top - before.top) >= usualRowHeight / 2
+            || columns.findNearestEdge(before.left) != columns.findNearestEdge(place.left))
+            continue;
+        if (place.left - before.left > closeToEdge) {
+            visit(before.left);
+            visit(place.left);
+        } else if (before.alignment == QPFAlignment::right && place.alignment == QPFAlignment::left
+            && place.right < std::midpoint(before.left, before.right)) {
+            visit(place.right);
         }
     }
 }
@@ -337,7 +343,7 @@ bool isNarrow(const pages::Extent& frame, Twips width)
 bool haveRoom(const Axis& columns, const Places& places)
 {
     bool isCrowded = false;
-    findCrowded(columns, places.objects, [&](const Place&) { isCrowded = true; });
+    findCrowded(columns, places.objects, [&](Twips) { isCrowded = true; });
     return !isCrowded && !areUneven(columns, places.frames)
         && std::ranges::none_of(places.frames, [&](auto& frame) { return isNarrow(frame, columns.getSize(0)); });
 }
@@ -550,7 +556,7 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
     }
     for (std::size_t count = SIZE_MAX; width && count != columns.getCount();) { // a new edge may attract others
         count = columns.getCount();
-        findCrowded(columns, places.objects, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
+        findCrowded(columns, places.objects, [&](Twips edge) { columns.addEdge(edge, closeToEdge); });
         for (std::size_t i = 0; isLikePage && i < places.objects.size(); ++i)
             addEdgesOf(places.objects[i], places, columns);
         for (const Shown::Text& text : shown.texts) {

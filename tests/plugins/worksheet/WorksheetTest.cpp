@@ -1723,6 +1723,46 @@ TEST_F(Worksheet, totalsAloneHaveColumnsToo)
         EXPECT_EQ(read(type), "'a'|1234.38 / 'b'|7 / |1241.38");
 }
 
+TEST_F(Worksheet, whatStandsInTheFrameOfATextKeepsItsColourAndLines)
+{
+    section(u"RH").put(u"Height", 1600);
+    const Late heading = placeText(u"RH", u"Price list");
+    heading.put(u"Width", 6000);
+    heading.put(u"Height", 480);
+    heading.put(u"BackColor", 0x604020);
+    const Late date = placeText(u"RH", u"January", 4500);
+    date.put(u"Top", 80);
+    date.put(u"HorAlignment", +vxRightAlign);
+    for (const VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular}) {
+        EXPECT_EQ(read(type,
+                      "[book.colour_map.get(style(text).background.pattern_colour_index) for text in "
+                      "('Price list', 'January')], find('January')[0] - find('Price list')[0]"),
+            "([(32, 64, 96), (32, 64, 96)], 0)");
+    }
+
+    const Late customer = placeText(u"RH", u"Customer");
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        customer.put(side, +vxLSSingleLine);
+    customer.put(u"Top", 800);
+    customer.put(u"Height", 600);
+    placeText(u"RH", u"Ann").put(u"Top", 1100);
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "[(look.border.top_line_style, look.border.left_line_style, "
+                  "look.border.bottom_line_style) for look in (style('Customer'), style('Ann'))]"),
+        "[(1, 1, 0), (0, 1, 1)]");
+}
+
+TEST_F(Worksheet, aTextBeforeAPriceInItsFrameStaysThere)
+{
+    details().put(u"Height", 400);
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        price.put(side, +vxLSSingleLine);
+    price.put(u"HorAlignment", +vxRightAlign);
+    placeText(u"D", u"net", 1500).put(u"Width", 400);
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    EXPECT_EQ(read(vxEFTExcel97, "find('net')[1] < find(1234.5)[1] < find(45322.0)[1]"), "True");
+}
+
 TEST_F(Worksheet, framesOfLabelsKeepTheirGaps)
 {
     const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();

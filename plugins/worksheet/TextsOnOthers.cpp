@@ -1,0 +1,28 @@
+#include "plugins/worksheet/TextsOnOthers.h"
+
+#include "plugins/documents/PageParts.h"
+
+#include <ranges>
+
+namespace worksheet {
+
+TwipRect findWords(const pages::Object& object)
+{
+    const pages::Extent extent = getTextExtent(object);
+    const Twips height = isTurned(object) ? object.contentRect.height() : getHeight(object.text);
+    return {extent.left, object.contentRect.top, extent.right,
+        std::min(object.contentRect.top + height, object.contentRect.bottom)};
+}
+
+bool holdsOthers(const pages::Object& text, const pages::Section& section)
+{
+    constexpr std::ptrdiff_t mostObjects = 1000; // a damaged report may pile up many more
+    const TwipRect frame = getBox(text).rect;
+    return std::ranges::any_of(section.objects | std::views::take(mostObjects), [&](const pages::Object& other) {
+        if (&other == &text || !other.isVisible || other.rect.intersectionWith(frame).isEmpty())
+            return false;
+        return other.subreport ? liesIn(other.rect, frame) : !hasOnlyBlanks(other) && liesIn(findWords(other), frame);
+    });
+}
+
+} // namespace worksheet

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "plugins/pagereader/Page.h"
+
+// Texts that stand on the colour or in the frame of another object.
+namespace worksheet {
+
+TwipRect findWords(const pages::Object&); // without the empty part of their frame
+inline bool liesIn(const TwipRect& inner, const TwipRect& outer) { return inner.unionWith(outer) == outer; }
+// Whether something else is printed in the frame of a text.
+bool holdsOthers(const pages::Object& text, const pages::Section&);
+
+} // namespace worksheet
