@@ -7,6 +7,7 @@
 #include "platform/pictures/Picture.h"
 #include "plugins/documents/PageParts.h"
 #include "plugins/worksheet/PictureWithTexts.h"
+#include "plugins/worksheet/Tolerances.h"
 
 namespace worksheet {
 
@@ -30,8 +31,6 @@ namespace {
 
 using Overflow = xls::Style::Overflow;
 
-constexpr Twips besideText = 80; // the inner margins of a cell
-constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
 constexpr std::uint16_t plainFont = 0; // of cells without formats
 constexpr char16_t rightToLeftMark = 0x200F;
 
@@ -414,7 +413,6 @@ Twips CellMaker::measure(const xls::Cell& cell, std::u16string_view text) const
 void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth, Twips least)
 {
     using xls::Style;
-    constexpr Twips usualPadding = 60; // that cells have anyway
     const bool isAtRight = cell.style.alignment == Style::Alignment::right;
     // Figures are aligned closely enough by their cells.
     if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
@@ -612,12 +610,11 @@ std::optional<std::size_t> CellMaker::addPicture(
 xls::Edge toEdge(VXLineStyle style, const pages::Border& border)
 {
     using enum xls::Edge::Line;
-    constexpr Twips widestThin = 25, widestMedium = 45;
     switch (style) {
     case vxLSSingleLine:
-        return {border.lineWidth <= widestThin     ? thin
-                : border.lineWidth <= widestMedium ? medium
-                                                   : thick,
+        return {border.lineWidth <= widestThinLine     ? thin
+                : border.lineWidth <= widestMediumLine ? medium
+                                                       : thick,
             border.colour};
     case vxLSDoubleLine:
         return {doubled, border.colour};

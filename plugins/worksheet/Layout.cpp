@@ -9,8 +9,6 @@ namespace worksheet {
 
 namespace {
 
-constexpr Twips widestColumn = 25000;
-
 bool isChosen(const QPFAreaRecord& area, const QPFWorksheetOptions& options)
 {
     constexpr std::pair<VXAreaKind, QPFAreaKind> kinds[] = {{vxReportHeader, QPFAreaKind::reportHeader},
@@ -139,7 +137,6 @@ static QPFAlignment getAlignment(const QPFObjectRecord& object)
 Twips findLeft(const pages::Object& object, const pages::Section& section,
     std::span<const QPFObjectRecord* const> figures, Twips origin, const Axis& columns)
 {
-    constexpr Twips slightly = 720;
     constexpr Twips padding = 2 * closeToEdge; // A frame may lie around the total and end with the column.
     const TwipRect& rect = object.rect;
     if (section.kind == pages::Section::Kind::detail || !isValue(object) || object.text.paragraphs.empty()
@@ -154,13 +151,13 @@ Twips findLeft(const pages::Object& object, const pages::Section& section,
         else if (isFigure(*each))
             isBelowOthers |= columns.findNearestEdge(origin + each->left) == columns.findNearestEdge(rect.left);
     }
-    const bool isSlightlyWider = own && rect.width() > own->width && rect.width() <= own->width + slightly;
+    const bool isSlightlyWider = own && rect.width() > own->width && rect.width() <= own->width + slightlyWider;
     return own && (isBelowOthers || isSlightlyWider) ? origin + own->left : rect.left;
 }
 
 std::optional<Twips> Layout::getConstantWidth() const
 {
-    constexpr double narrowest = 120, widest = widestColumn;
+    constexpr double narrowest = narrowestColumn, widest = widestColumn;
     if (!m_options.useConstantColumnWidth)
         return {};
     const double width = m_options.constantColumnWidth;
@@ -287,8 +284,7 @@ void addUnknown(std::span<const pages::Extent> shown, std::vector<pages::Extent>
     const std::size_t mostFrames = frames.size() + 100; // or the sheet could get too many columns
     for (const pages::Extent& extent : shown) {
         const bool isKnown = std::ranges::any_of(frames, [&](const pages::Extent& frame) {
-            return std::max(std::abs(frame.left - extent.left), std::abs(frame.right - extent.right))
-                <= closeToEdge / 3;
+            return std::max(std::abs(frame.left - extent.left), std::abs(frame.right - extent.right)) <= exactly;
         });
         if (!isKnown && frames.size() < mostFrames)
             frames.push_back(extent);
@@ -303,7 +299,7 @@ void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
     for (std::size_t i = 1; i < places.size(); ++i) {
         const Place& before = places[i - 1];
         const Place& place = places[i];
-        if (place.section != before.section || std::abs(place.top - before.top) >= usualRowHeight / 2
+        if (place.section != before.section || std::abs(place.top - before.top) >= halfRow
             || columns.findNearestEdge(before.left) != columns.findNearestEdge(place.left))
             continue;
         if (place.left - before.left > closeToEdge) {
@@ -325,11 +321,9 @@ bool areUneven(const Axis& columns, std::vector<pages::Extent> frames)
     };
     std::ranges::sort(frames, {}, getWidth);
     return std::ranges::adjacent_find(frames, [&](const pages::Extent& one, const pages::Extent& next) {
-        return getWidth(next) - getWidth(one) < closeToEdge / 3 && countColumns(one) != countColumns(next);
+        return getWidth(next) - getWidth(one) < exactly && countColumns(one) != countColumns(next);
     }) != frames.end();
 }
-
-constexpr Twips widestShift = 144; // of an object on the page
 
 // How far behind an edge of the page the nearest one of the columns lies.
 Twips getShift(const Axis& columns, Twips edge) { return columns.getStart(columns.findNearestEdge(edge)) - edge; }
@@ -363,8 +357,7 @@ bool fit(const Axis& columns, const Places& places)
 // if no column began exactly at its edges.
 bool isNearAnother(const pages::Extent& extent, std::span<const pages::Extent> frames)
 {
-    constexpr Twips narrowest = 60;
-    auto isNarrowGap = [](Twips gap) { return gap >= narrowest && gap <= 2 * closeToEdge; };
+    auto isNarrowGap = [](Twips gap) { return gap >= narrowestSeenGap && gap <= 2 * closeToEdge; };
     return std::ranges::any_of(frames, [&](const pages::Extent& frame) {
         const Twips atLeft = std::abs(frame.left - extent.left);
         return isNarrowGap(std::max(frame.left - extent.right, extent.left - frame.right))
@@ -372,8 +365,6 @@ bool isNearAnother(const pages::Extent& extent, std::span<const pages::Extent> f
                 && isNarrowGap(std::abs(frame.right - extent.right)));
     });
 }
-
-constexpr Twips narrowestGap = 360; // that gets a column
 
 // Whether a right-aligned text ends near the left of a frame, and lies in none that ends between them.
 bool endsBeside(const Place& place, const pages::Extent& frame, std::span<const pages::Extent> frames)
@@ -414,7 +405,7 @@ bool touchesFrame(const Place& place, const Places& places, const Axis& columns)
 {
     const Twips gap = getShift(columns, place.right);
     return gap > closeToEdge && std::ranges::any_of(places.frames, [&](const pages::Extent& frame) {
-        return frame.left <= place.left && std::abs(frame.right - gap - place.right) <= closeToEdge / 3;
+        return frame.left <= place.left && std::abs(frame.right - gap - place.right) <= exactly;
     });
 }
 
@@ -536,12 +527,12 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
         const bool isSmall = isNarrow(frame, usualColumnWidth / 2);
         const bool isExact = isSmall || isNearAnother(frame, places.frames);
         for (const Twips edge : {frame.left, frame.right})
-            columns.addEdge(edge, isExact ? closeToEdge / 3 : closeToEdge);
+            columns.addEdge(edge, isExact ? exactly : closeToEdge);
         for (const Place& place : places.objects) {
             if (isSmall && place.left > frame.right && place.left < frame.right + narrowestGap / 2)
-                columns.addEdge(place.left, closeToEdge / 3);
+                columns.addEdge(place.left, exactly);
             if (isSmall && endsBeside(place, frame, places.frames))
-                columns.addEdge(place.right, closeToEdge / 3);
+                columns.addEdge(place.right, exactly);
         }
     }
     for (std::size_t i = 0; i < objects.size(); ++i)

@@ -526,7 +526,6 @@ void PageCells::addPicture(const PagePicture& shown)
         rest -= block.rows[row].height;
     const xls::Position bottom {row, std::min(rest / block.rows[row].height, 1.)};
     const Twips frame = isFramedPicture(object) ? getBox(object).getThickness(vxLSSingleLine) : 0;
-    constexpr Twips hair = 15; // that needs no further column
     const xls::Position right = across(std::max(rect.right - hair, rect.left));
     // One from edge to edge stays that wide when columns still get wider.
     const bool isAcross = frame == 0 && rect.left <= closeToEdge && right.index + 1 >= m_columns.getCount()
@@ -544,7 +543,6 @@ void PageCells::addPicture(const PagePicture& shown)
 // page footer, unless their line would hide the last one above it.
 void PageCells::dropUnusedRows(Sections sections)
 {
-    constexpr Twips distance = 2 * usualRowHeight;
     auto hasLine = [](const xls::Row& row, xls::Edge xls::Style::*side) {
         return std::ranges::any_of(row.cells, [=](const xls::Cell& cell) { return cell.style.*side != xls::Edge(); });
     };
@@ -567,9 +565,9 @@ void PageCells::dropUnusedRows(Sections sections)
             const bool isFooter = (*section)->kind == pages::Section::Kind::pageFooter;
             const bool wouldHideLine =
                 hasLine(block.rows[count - 1], &xls::Style::bottom) && hasLine(block.rows[row], &xls::Style::top);
-            if (wouldHideLine || (!isFooter && gap >= distance)) {
+            if (wouldHideLine || (!isFooter && gap >= widestPageGap)) {
                 keep(row - 1);
-                block.rows[count - 1].height = isFooter ? usualRowHeight : std::min(gap, distance);
+                block.rows[count - 1].height = isFooter ? usualRowHeight : std::min(gap, widestPageGap);
             }
         }
         gap = isUsed || std::ranges::any_of(m_page->sections, covers) ? 0 : gap + block.rows[row].height;

@@ -106,11 +106,10 @@ RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& o
         m_columns = makeColumnsByPosition(nullptr).whole;
         return;
     }
-    constexpr Twips narrowest = 120;
     m_columns = Axis(getConstantWidth().value_or(usualColumnWidth));
     for (std::size_t column = 0; const QPFObjectRecord* object : m_columnObjects) {
         if (!getConstantWidth())
-            m_columns.addEdge(m_columns.getStart(column) + std::max(object->width, narrowest), 0);
+            m_columns.addEdge(m_columns.getStart(column) + std::max(object->width, narrowestColumn), 0);
         m_columnsByName[object->name] = column++;
     }
 }

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "ktlib/base/Geometry.h"
+
+// How near two things are that a worksheet takes for one, and how far apart those that it shows apart. Each of them was
+// chosen by looking at many documents, so look at many when you change one.
+namespace worksheet {
+
+inline constexpr Twips usualColumnWidth = 1440;
+inline constexpr Twips usualRowHeight = 240;
+inline constexpr Twips halfRow = usualRowHeight / 2; // Texts that begin within it share a line.
+
+// --- Columns
+
+inline constexpr Twips closeToEdge = 90; // so close that an object begins there
+inline constexpr Twips exactly = closeToEdge / 3; // where a frame would be seen to move
+inline constexpr Twips hair = 15; // that needs no further column or row
+inline constexpr Twips widestShift = 144; // of an object on the page
+inline constexpr Twips narrowestGap = 360; // that gets a column
+inline constexpr Twips narrowestSeenGap = 60; // between two frames
+inline constexpr Twips slightlyWider = 720; // what a total may be than the figures above it
+inline constexpr Twips narrowestColumn = 120;
+inline constexpr Twips widestColumn = 25000;
+
+// --- Rows
+
+inline constexpr Twips visibly = 50; // between edges that get rows of their own
+inline constexpr Twips slightly = 30; // between heights that look the same
+inline constexpr Twips roughly = 90; // between the lower ends of texts
+inline constexpr Twips lowestEnd = 150; // of a cell below its text
+inline constexpr Twips lowestEndOfMiddle =
+    120; // likewise, for one that stands in the middle, and so moves by half of it
+inline constexpr Twips nearBottom = 100; // of a baseline
+inline constexpr Twips widestPageGap = 2 * usualRowHeight; // that is left of the empty part of a page
+
+// --- Cells
+
+inline constexpr Twips besideText = 80; // the inner margins of a cell
+inline constexpr Twips usualPadding = 60; // a part of these that a page has, too
+inline constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
+inline constexpr Twips widestThinLine = 25;
+inline constexpr Twips widestMediumLine = 45;
+
+} // namespace worksheet
