@@ -25,9 +25,23 @@ LocalTime toLocalTime(std::chrono::sys_time<std::chrono::milliseconds> time)
         .millisecond = static_cast<int>((time - seconds).count())};
 }
 
+// Each subreport asks for it, so the last conversion serves for its whole second, unless the host has changed the zone.
 LocalTime getLocalTime()
 {
-    return toLocalTime(std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now()));
+    struct Conversion {
+        std::chrono::sys_seconds second;
+        long zone = 0;
+        LocalTime time;
+    };
+    static thread_local Conversion ofThread;
+    Conversion& last = ofThread; // Each access to the former is a call.
+    const auto now = std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now());
+    const auto second = std::chrono::floor<std::chrono::seconds>(now);
+    if (last.second != second || last.zone != timezone)
+        last = {.second = second, .zone = timezone, .time = toLocalTime(second)};
+    LocalTime local = last.time;
+    local.millisecond = static_cast<int>((now - second).count());
+    return local;
 }
 
 // --- The machine's zone
