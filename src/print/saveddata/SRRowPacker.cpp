@@ -143,7 +143,8 @@ void SRRowPacker::bind(const DSRecordLayout& layout)
 // Returns a row without values, as long as one can be. Each is copied before the next one begins.
 std::byte* SRRowPacker::beginRow() const
 {
-    static thread_local std::vector<std::byte> row;
+    static thread_local std::vector<std::byte> ofThread;
+    std::vector<std::byte>& row = ofThread; // Each access to the former is a call.
     const std::size_t length = getPresenceLength() + m_bindings.size() * (sizeof(TextLength) + largestSlotSize);
     if (row.size() < length)
         row.resize(length);
