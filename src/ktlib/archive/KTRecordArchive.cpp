@@ -287,7 +287,9 @@ KTCode KTRecordArchive::load(KTString& text, std::uint32_t* consumed)
     TRY(loadBlock(&count, sizeof count));
     std::array<char16_t, 64> shortText; // as nearly all are
     KTCode code;
-    if (count <= shortText.size()) {
+    if (count == 0) {
+        text.clear();
+    } else if (count <= shortText.size()) {
         code = loadBlock(shortText.data(), count * sizeof(char16_t));
         if (code.succeeded())
             text.assign({shortText.data(), count});
