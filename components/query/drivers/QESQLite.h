@@ -179,7 +179,8 @@ private:
     std::vector<Reader> m_readers; // one for each column, as in the next two
     std::vector<QECells> m_cells;
     std::vector<QEBlockColumn> m_blockColumns;
-    std::vector<std::byte> m_memory; // of the cells
+    std::unique_ptr<std::byte[]> m_memory; // of the cells
+    std::size_t m_memorySize = 0;
     QESQLiteTexts m_texts;
     std::size_t m_room = 0; // in rows
     std::size_t m_givenRows = 0; // in this run

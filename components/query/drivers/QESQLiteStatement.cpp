@@ -262,7 +262,10 @@ void QESQLiteStatement::makeRoom(std::size_t rowCount)
     if (rowCount <= m_room)
         return;
     const std::size_t size = QECells::getMemorySize(rowCount);
-    m_memory.resize(std::max(m_memory.size(), m_readers.size() * size));
+    if (m_memorySize < m_readers.size() * size) {
+        m_memorySize = m_readers.size() * size;
+        m_memory = std::make_unique_for_overwrite<std::byte[]>(m_memorySize);
+    }
     m_cells.clear();
     for (std::size_t i = 0; i < m_readers.size(); ++i) {
         m_cells.emplace_back(&m_memory[i * size], rowCount);
