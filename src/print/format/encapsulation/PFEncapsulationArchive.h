@@ -77,11 +77,18 @@ private:
     std::int16_t findOrAdd(std::vector<Entry>&, const Entry&, IsSame);
     template <typename Entry>
     std::int16_t findOrAdd(std::vector<Entry>&, const Entry&);
+    std::int16_t findOrAddFormat(const RDReportObjectFormatInstance&);
+
+    struct KnownFormat {
+        const RDReportObjectFormatInstance* format = nullptr;
+        std::int16_t index = 0;
+    };
 
     KTMemFile& m_file;
     bool m_hasOverflowed = false;
     std::vector<KTString> m_texts;
     std::vector<const RDReportObjectFormatInstance*> m_formats;
+    std::array<KnownFormat, 64> m_knownFormats; // by address
     std::vector<RDFontColourInstance> m_fonts;
     std::vector<const RDFieldFormatInstance*> m_fieldFormats;
     std::vector<const RDAdornmentTypeInstance*> m_borders;
