@@ -26,8 +26,7 @@ set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 string(APPEND CMAKE_CXX_FLAGS_RELEASE " -ffunction-sections -fdata-sections")
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
     # Small structs are slow to read as vectors just after they were written, and slow to copy with "rep" instructions.
-    # Calls of other libraries, of which a report makes thousands, go there without a jump on the way.
-    string(APPEND CMAKE_CXX_FLAGS_RELEASE " -fno-tree-slp-vectorize -mstringop-strategy=libcall -fno-plt")
+    string(APPEND CMAKE_CXX_FLAGS_RELEASE " -fno-tree-slp-vectorize -mstringop-strategy=libcall")
 endif()
 if(NOT CMAKE_BUILD_TYPE)
     set(CMAKE_BUILD_TYPE Checked)
