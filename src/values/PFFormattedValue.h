@@ -84,6 +84,8 @@ struct PFValueParts {
 
     KTString getText() const;
     // These are in values/drawing. Drawing leaves the font and the colour selected.
+    Twips getWidth(const LogicalFont&) const; // of all parts
+    bool fits(const LogicalFont&, Twips width) const; // or may be cut
     void clipToWidth(const LogicalFont&, Twips width); // drops the characters of the main text that can't be seen
     // Returns the signs that take the place of a value that would lose characters, or an empty text if it has room.
     KTString makeFilling(const LogicalFont&, Twips width) const;

@@ -365,9 +365,28 @@ PFContinuation::Progress PFSectionFormatter::getProgress() const
 void PFSectionFormatter::finishObjects()
 {
     for (const PFObjectPtr& object : m_section.getObjects()) {
+        if (object->lacksWidth())
+            widen(*object);
         if (object->getLook().hasFrame && object->getLook().adornment->tightHorizontal)
             object->shrinkToContent();
     }
+}
+
+void PFSectionFormatter::widen(PFFormattedReportObject& object)
+{
+    const TwipRect own = object.getRect();
+    Twips first = 0;
+    Twips last = std::max(m_request.sectionWidth, own.right);
+    for (const PFObjectPtr& other : m_section.getObjects()) {
+        const TwipRect seen = other->getSeenRect();
+        if (other.get() == &object || other->isBlank() || !isBeside(seen, own))
+            continue;
+        if (seen.left < own.left)
+            first = std::max(first, std::min(seen.right, own.left));
+        if (seen.right > own.right)
+            last = std::min(last, std::max(seen.left, own.right));
+    }
+    object.widen(first, last);
 }
 
 // A wide grid in a subreport goes on on further horizontal pages, even if the subreport's own frame sticks out.

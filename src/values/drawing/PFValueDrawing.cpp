@@ -20,13 +20,24 @@ void PFValueParts::clipToWidth(const LogicalFont& font, Twips width)
     mainText = mainText.substr(0, countVisible(font, mainText, width));
 }
 
+Twips PFValueParts::getWidth(const LogicalFont& font) const
+{
+    Twips width = font.getWidth(mainText);
+    for (const Side* side : {&fixedLeading, &floatingLeading, &floatingTrailing, &fixedTrailing})
+        width += side->layout.empty() ? 0 : font.getWidth(side->layout);
+    return width;
+}
+
+bool PFValueParts::fits(const LogicalFont& font, Twips width) const
+{
+    return allowsClipping || getWidth(font) <= width;
+}
+
 KTString PFValueParts::makeFilling(const LogicalFont& font, Twips width) const
 {
-    const Twips room = width - font.getWidth(fixedLeading.layout) - font.getWidth(fixedTrailing.layout);
-    if (allowsClipping
-        || font.getWidth(floatingLeading.layout) + font.getWidth(mainText) + font.getWidth(floatingTrailing.layout)
-            <= room)
+    if (fits(font, width))
         return {};
+    const Twips room = width - font.getWidth(fixedLeading.layout) - font.getWidth(fixedTrailing.layout);
     const Twips signs = std::clamp(room / std::max(font.getWidth(u"#"), 1), 1, 1000);
     return KTString(std::u16string(static_cast<std::size_t>(signs), u'#'));
 }

@@ -110,6 +110,35 @@ page 2
 )");
 }
 
+// Otherwise they would show "####". The edge at which they are aligned stays.
+TEST(Fields, thatNobodyHasSizedTakeTheRoomBesideThem)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567)");
+    TestPages run(data, {6000, line});
+    RDSection& details = run.report.details();
+    auto put = [&](Twips left, VXAlignment alignment, bool followsContent) {
+        RDFieldObject& field = run.put(details, run.field(u"n"), {left, 0, left + 500, line});
+        RDReportObjectFormat format = field.getObjectFormat();
+        format.change().horizontalAlignment = alignment;
+        field.setObjectFormat(format);
+        field.setFollowsContent(followsContent);
+    };
+    put(200, vxDefaultAlign, true); // no room
+    put(1700, vxDefaultAlign, true);
+    put(2200, vxLeftAlign, true);
+    put(4000, vxHorCenterAlign, true);
+    put(5000, vxDefaultAlign, false); // sized by the host
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  D at 0,0 size 6000x240
+    Field at 200,0 size 500x240 right "1,234,567.00"
+    Field at 958,0 size 1242x240 right "1,234,567.00"
+    Field at 2200,0 size 1242x240 "1,234,567.00"
+    Field at 3629,0 size 1242x240 centred "1,234,567.00"
+    Field at 5000,0 size 500x240 right "1,234,567.00"
+)");
+}
+
 TEST(Texts, ofOneLineAreIndented)
 {
     const DataFile data("create table t (name varchar(9)); insert into t values ('one two')");

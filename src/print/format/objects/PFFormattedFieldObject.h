@@ -30,6 +30,8 @@ public:
     KTCode format(PFObjectRequest&) override;
     KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
     void shrinkToContent() override;
+    bool lacksWidth() const override;
+    void widen(Twips first, Twips last) override;
     PFObjectPtr clone(std::pmr::memory_resource& memory) const override
     {
         return makeFormattedObject<PFFormattedOtherFieldObject>(memory, *this);
@@ -43,6 +45,7 @@ private:
     KTCode formatValue(const void* value, PFObjectRequest&);
     void showParts(PFValueParts, PFObjectRequest&);
     void keepParts(const PFValueParts&, std::pmr::memory_resource&);
+    TwipRect getTextRect() const override;
     void draw(KTPort&, const TwipRect& content) const override;
     void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const override;
 

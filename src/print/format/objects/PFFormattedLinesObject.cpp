@@ -51,7 +51,7 @@ bool PFFormattedLinesObject::resumeLines(const PFObjectRequest& request, std::in
     if (!continuedFromPreviousPage)
         return false;
     const PFFormattedReportObjectState& state = *request.previous.findState(m_info.reportObject);
-    if (m_info.followsText) {
+    if (m_info.followsText()) {
         left = state.left;
         width = state.width;
     }
@@ -86,7 +86,13 @@ KTResult<bool> PFFormattedLinesObject::fitAtPageBreak(PFObjectRequest& request)
 void PFFormattedLinesObject::shrinkToContent()
 {
     if (m_layout && !isRotated() && getObjectFormat().horizontalAlignment != vxJustified)
-        narrowTo(m_layout->layoutBounds(getContentRect(), {.horizontal = true}));
+        narrowTo(getTextRect());
+}
+
+TwipRect PFFormattedLinesObject::getTextRect() const
+{
+    const TwipRect content = getContentRect();
+    return m_layout ? m_layout->layoutBounds(content, {.horizontal = true}, getObjectFormat().textRotation) : content;
 }
 
 // A line under or through blanks can be seen.

@@ -18,6 +18,7 @@ public:
     void shrinkToContent() override;
 
 protected:
+    TwipRect getTextRect() const override;
     // Takes over the lines that earlier pages left. Returns false for an object that begins on this page.
     bool resumeLines(const PFObjectRequest&, std::int32_t maxLines);
     Twips getLineWidth() const;
