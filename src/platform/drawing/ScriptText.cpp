@@ -128,6 +128,13 @@ constexpr bool startsIdeograph(char16_t unit)
         && std::ranges::any_of(ranges, [=](auto range) { return unit >= range.first && unit <= range.second; });
 }
 
+// Whether the letter is of a script such as Thai, which writes words without blanks between them.
+bool isOfUnspacedScript(char16_t c)
+{
+    constexpr char16_t firstThai = 0x0E00;
+    return c >= firstThai && u_getIntPropertyValue(c, UCHAR_LINE_BREAK) == U_LB_COMPLEX_CONTEXT;
+}
+
 Justification justificationOf(char16_t c, const ScriptAnalysis& analysis, bool clusterStart)
 {
     if (c == u' ' || c == noBreakSpace)
@@ -136,7 +143,7 @@ Justification justificationOf(char16_t c, const ScriptAnalysis& analysis, bool c
         return Justification::kashida;
     if (clusterStart && startsIdeograph(c))
         return Justification::ideograph;
-    return clusterStart ? Justification::character : Justification::none;
+    return clusterStart && isOfUnspacedScript(c) ? Justification::character : Justification::none;
 }
 
 // Characters in place of glyphs: one for each code unit; the second of a pair has no width.
@@ -480,7 +487,7 @@ std::vector<std::int32_t> justify(
     if (places.empty()) {
         // Space after the last character would only move the text from its edge.
         for (std::size_t i = 0; i + 1 < glyphs.size(); ++i) {
-            if (glyphs[i + 1].clusterStart)
+            if (glyphs[i].justification == Justification::character && glyphs[i + 1].clusterStart)
                 places.push_back(i);
         }
     }

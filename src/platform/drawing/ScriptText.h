@@ -128,7 +128,8 @@ struct VisualOrder {
 VisualOrder layoutRuns(std::span<const std::uint8_t> levels);
 void layoutRuns(std::span<const std::uint8_t> levels, VisualOrder& out);
 
-// Returns advances that are wider by `extra` altogether: at blanks and kashidas, else between characters.
+// Returns advances that are wider by `extra` altogether: at blanks and kashidas, else between the characters of scripts
+// without blanks. The letters of a single word stay together.
 std::vector<std::int32_t> justify(
     std::span<const GlyphAttributes>, std::span<const std::int32_t> advances, std::int32_t extra);
 

@@ -83,9 +83,11 @@ void RDLinePainter::drawSegment(const Layout::Line& line, const Layout::Segment&
     const Twips boxWidth = limitLength(m_box.width());
 
     const bool isJustified = m_layout.isJustified(line) && segment.endRun == line.endRun;
-    const Twips extra = isJustified ? std::max(paragraph.lineEnd - segment.spaceStart - segment.textWidth, 0) : 0;
-    const Stretch stretch = extra > 0 ? findStretch(runs, extra) : Stretch();
-    const Twips start = isJustified ? segment.spaceStart : segment.textStart + m_layout.getLineOffset(line, boxWidth);
+    const Twips spare = isJustified ? paragraph.lineEnd - segment.spaceStart - segment.textWidth : 0;
+    const Stretch stretch = spare > 0 ? findStretch(runs, spare) : Stretch();
+    const Twips extra = stretch.empty() ? 0 : spare;
+    const Twips start =
+        stretch.empty() ? segment.textStart + m_layout.getLineOffset(line, boxWidth) : segment.spaceStart;
     const Twips left = paragraph.isRightToLeft() ? boxWidth - start - segment.totalWidth - extra : start;
 
     std::int64_t measured = 0;
@@ -116,7 +118,8 @@ RDScriptTextLayout::Run RDLinePainter::withoutLineBelowBreak(const Layout::Line&
     return run;
 }
 
-// The width is shared out over the glyphs of all runs together, leaving out the white space at the end.
+// The width is shared out over the glyphs of all runs together, leaving out the white space at the end. A single word
+// isn't stretched.
 RDLinePainter::Stretch RDLinePainter::findStretch(std::span<const Layout::Run> runs, Twips extra) const
 {
     const std::int32_t textEnd = m_layout.findTextEnd(runs.front().start, runs.back().end);
@@ -133,6 +136,8 @@ RDLinePainter::Stretch RDLinePainter::findStretch(std::span<const Layout::Run> r
 
     const std::vector<std::int32_t> shares =
         plat::justify(glyphs, std::vector<std::int32_t>(glyphs.size()), LogicalFont::toMeasured(extra));
+    if (std::ranges::count(shares, 0) == std::ssize(shares))
+        return {};
     auto share = shares.begin();
     for (std::vector<std::int32_t>& run : stretch) {
         for (std::int32_t& glyph : run)

@@ -233,7 +233,7 @@ TEST(ScriptText, justifiesBlanksBeforeCharacters)
 {
     std::vector<GlyphAttributes> letters(3, {.clusterStart = true, .justification = Justification::character});
     std::vector<std::int32_t> advances {10, 10, 10};
-    EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {13, 12, 10}));
+    EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {13, 12, 10})); // as in Thai
     letters[1].justification = Justification::blank;
     EXPECT_EQ(justify(letters, advances, 5), (std::vector<std::int32_t> {10, 15, 10}));
     letters[0].justification = Justification::ideograph; // as in a Chinese line with one blank

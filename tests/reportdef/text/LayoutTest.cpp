@@ -178,6 +178,13 @@ TEST_F(Layout, drawsWhereItsBoundsAre)
     }
 }
 
+TEST_F(Layout, keepsTheLettersOfASingleWordTogether)
+{
+    format.alignment = vxJustified;
+    layOut(u"HHH HHHHHHHHHH", 1200);
+    EXPECT_NEAR(findInk({0, 0, 1200, 1200}, 0, 1).right, 360, 30);
+}
+
 TEST_F(Layout, cutsNoMarksAboveItsLetters)
 {
     layOut(u"\u1EA4", 1200);
