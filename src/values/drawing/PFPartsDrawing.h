@@ -154,11 +154,10 @@ private:
     // Fills the field with # instead of a value that would lose characters.
     void fill()
     {
-        std::u16string signs(40, u'#');
-        const Twips room = m_right - m_left;
-        const Twips width = m_font.getWidth(signs);
-        if (width > 0 && width < room)
-            signs.resize(signs.size() * static_cast<std::size_t>(room / width + 1), u'#');
+        const Twips width = std::max(m_font.getWidth(u"#"), 1);
+        constexpr Twips most = 1000;
+        const Twips count = std::min((m_right - m_left + width - 1) / width, most); // The last one may be cut.
+        const std::u16string signs(static_cast<std::size_t>(count), u'#');
         const TwipRect& rect = m_field.getRect();
         const TwipRect clip {m_left, rect.top, m_right, rect.bottom};
         if (m_value.alignment == vxRightAlign)
