@@ -139,6 +139,18 @@ page 1
 )");
 }
 
+TEST(Texts, breakNoNumber)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567.89)");
+    for (const bool canGrow : {false, true}) {
+        TestPages run(data, {6000, 4 * line});
+        RDTextObject& text = run.report.addText(run.use(run.report.details()), u"for ", {0, 0, 900, 2 * line});
+        text.addFieldElement(run.field(u"n"), RDFontColour(run.report.getFont()), 4);
+        run.set(text, &Format::canGrow, canGrow);
+        EXPECT_THAT(run.texts(), testing::MatchesRegex("for #+( #+)?")) << canGrow;
+    }
+}
+
 TEST(Texts, ofOneLineAreIndented)
 {
     const DataFile data("create table t (name varchar(9)); insert into t values ('one two')");

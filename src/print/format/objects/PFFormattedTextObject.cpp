@@ -255,8 +255,7 @@ KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::build
         const bool hasOnlyValue =
             request.includesFieldValues && std::ranges::count_if(text.getContent().getElements(), hasCharacters) == 1;
         PFOnlyValue onlyValue;
-        const PFTextPlace place {
-            &getLook(), request.shownValues, canGrow() ? nullptr : &values, hasOnlyValue ? &onlyValue : nullptr};
+        const PFTextPlace place {&getLook(), request.shownValues, &values, hasOnlyValue ? &onlyValue : nullptr};
         auto content = TRY(buildTextContent(text, request.context, place, request.labelText));
         if (onlyValue.bytes)
             onlyValue.bytes = copyValue(onlyValue.type, onlyValue.bytes, request.memory);
@@ -275,7 +274,20 @@ KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::build
     return layout;
 }
 
-// Puts # in place of the values that the frame cuts.
+// Returns whether a line ends in the middle of the value, and not at a blank or a hyphen.
+static bool isBroken(const RDScriptTextLayout& layout, const RDTextObject::Range& value)
+{
+    std::int32_t end = 0;
+    for (std::int32_t line = 0; line < layout.getLineCount() && end < value.end; ++line) {
+        const std::u16string_view text = layout.getLineText(line);
+        end += static_cast<std::int32_t>(text.size());
+        if (end > value.start && end < value.end && !text.empty() && text.back() != u' ' && text.back() != u'-')
+            return true;
+    }
+    return false;
+}
+
+// Puts # in place of the values that the frame cuts, or that are wider than it.
 void PFFormattedTextObject::fillCutValues(
     RDScriptTextLayout& layout, RDTextContent& content, std::span<const RDTextObject::Range> values) const
 {
@@ -293,7 +305,8 @@ void PFFormattedTextObject::fillCutValues(
     const bool isCutAtRight = sticksOut && alignment != vxRightAlign;
     const auto end = static_cast<std::int32_t>(shown);
     auto isCut = [&](const RDTextObject::Range& value) {
-        return value.start < end && (value.end > end - isCutAtRight || value.start < isCutAtLeft);
+        return isBroken(layout, value)
+            || (!canGrow() && value.start < end && (value.end > end - isCutAtRight || value.start < isCutAtLeft));
     };
     if (std::ranges::none_of(values, isCut))
         return;
