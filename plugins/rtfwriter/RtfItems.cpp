@@ -4,6 +4,22 @@
 
 namespace rtf {
 
+static TwipRect findWords(const pages::Object& object, const TwipRect& rect)
+{
+    const pages::Extent extent = getTextExtent(object);
+    return {extent.left, rect.top, extent.right, std::min(rect.top + getHeight(object.text), rect.bottom)};
+}
+
+Item::Item(const TwipRect& place, const pages::Object* shown, const pages::Box& look)
+    : rect(place)
+    , object(shown)
+    , box(look)
+    , seen(isPlainText() ? findWords(*shown, place) : place)
+{
+}
+
+bool Item::isPlainText() const { return object && !object->text.paragraphs.empty() && !hasOwnLook() && !isGrid(); }
+
 bool Item::isOneLine() const
 {
     if (!object || object->picture || object->text.paragraphs.size() != 1)
@@ -17,7 +33,7 @@ void collectLines(const pages::Content& content, Items& items)
     for (const pages::Drawing& drawing : content.drawings) {
         if (const pages::Box box = getBox(drawing);
             drawing.kind == pages::Drawing::Kind::line && box.getThickness(box.border.top) > 0)
-            items.push_back({.rect = box.rect, .box = box});
+            items.emplace_back(box.rect, nullptr, box);
     }
 }
 
@@ -30,18 +46,6 @@ pages::Colour findColourBehind(const pages::Content& content, const pages::Objec
             ofSection = drawing.border.background;
     }
     return ofSection;
-}
-
-// Not every box becomes a cell, but a light text needs the colour of the one behind it.
-pages::Colour findShading(const pages::Content& content, const pages::Object& object, pages::Colour ofSection)
-{
-    constexpr std::uint32_t light = 3 * 0xB0; // the sum of red, green and blue
-    if (object.text.isEmpty())
-        return ofSection;
-    const pages::Colour colour = getLargestFont(object.text.paragraphs[0].lines[0]).colour;
-    if ((colour & 0xFF) + (colour >> 8 & 0xFF) + (colour >> 16 & 0xFF) < light)
-        return ofSection;
-    return findColourBehind(content, object, ofSection);
 }
 
 // A cell is as large as the frame, so that frames that touch on the page are one table.
@@ -125,15 +129,12 @@ void collectObjects(
                 collectObjects(*object.subreport, inner, items, coloured);
                 const pages::Box strip = findStrip(object, inner);
                 if (strip.isVisible() && !holdsLines(strip, *object.subreport))
-                    items.push_back({strip.rect, &emptyObject, strip, ofSection});
+                    items.emplace_back(strip.rect, &emptyObject, strip);
             }
         } else if (object.isVisible && (!isWithoutContent(object) || isFreeFrame(object))
             && !isBoxAround(object, section)) {
             const pages::Box box = holdsOthersBesideText(object, section) ? pages::Box() : getBox(object);
-            const pages::Colour shading = findShading(content, object, ofSection);
-            const bool isShaded = coloured && shading == ofSection;
-            items.push_back(
-                {getCellPlace(object, box), &object, box, shading, nullptr, isShaded ? coloured->rect : TwipRect()});
+            items.emplace_back(getCellPlace(object, box), &object, box);
         }
     }
 }
@@ -223,31 +224,6 @@ bool isBlank(const pages::Text& text)
 {
     std::u16string buffer;
     return text.getText(buffer).find_first_not_of(u' ') == std::u16string_view::npos;
-}
-
-bool isStrip(const Item& item) { return item.object == &emptyObject && !item.onBox; }
-
-bool isPlainText(const Item& item) { return item.object && !item.object->text.paragraphs.empty() && !item.needsCell(); }
-
-Twips getBottom(const Item& item)
-{
-    return isPlainText(item) ? item.rect.top + getHeight(item.object->text) : item.rect.bottom;
-}
-
-TwipRect getSeenPlace(const Item& item)
-{
-    if (!isPlainText(item))
-        return item.rect;
-    const pages::Extent extent = getTextExtent(*item.object);
-    return {extent.left, item.rect.top, extent.right, std::min(getBottom(item), item.rect.bottom)};
-}
-
-TwipRect getBounds(const Items& items)
-{
-    TwipRect bounds;
-    for (const Item& item : items)
-        bounds = bounds.unionWith(item.rect);
-    return bounds;
 }
 
 } // namespace rtf
