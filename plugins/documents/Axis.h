@@ -22,6 +22,7 @@ public:
     Twips getStart(std::size_t slot) const;
     Twips getSize(std::size_t slot) const { return getStart(slot + 1) - getStart(slot); }
 
+    std::size_t findSlot(Twips) const;
     Place locate(Twips) const;
     std::size_t findNearestEdge(Twips) const; // returns the slot that begins there
 
