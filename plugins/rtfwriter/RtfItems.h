@@ -27,6 +27,7 @@ struct Item {
     bool isOneLine() const;
 };
 using Items = std::vector<Item>;
+using Things = std::vector<const Item*>; // some of them
 
 void collectLines(const pages::Content&, Items&);
 // The objects of a subreport count as objects of the section that shows it.
