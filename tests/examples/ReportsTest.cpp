@@ -354,9 +354,9 @@ int main()
     });
 })cpp";
     run(compileHost("own.cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", "own"));
-    run("cd sqlite && ../own");
-    EXPECT_THAT(readPdf("sqlite/own"), testing::ContainsRegex("A: Ada 38.50.*A: Al 7.00.*B: Bea 20.00.*B: Ben"));
-    EXPECT_THAT(readPdf("sqlite/later"), HasSubstr("Z: Zoe 1.00"));
+    run("mkdir records && cd records && ../own");
+    EXPECT_THAT(readPdf("records/own"), testing::ContainsRegex("A: Ada 38.50.*A: Al 7.00.*B: Bea 20.00.*B: Ben"));
+    EXPECT_THAT(readPdf("records/later"), HasSubstr("Z: Zoe 1.00"));
 }
 
 TEST_F(ExampleReports, theProgramOfTheGuideRuns)
