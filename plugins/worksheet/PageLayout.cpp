@@ -165,6 +165,8 @@ void PageCells::widen(std::size_t row, std::size_t lastColumn)
 const Axis& PageCells::chooseColumns(Twips left, Twips right) const
 {
     auto isEdge = [&](Twips x) { return m_columns.getStart(m_columns.findNearestEdge(x)) == x; };
+    if (m_columns.getCount() == m_edges.whole.getCount()) // none is divided
+        return m_columns;
     return isEdge(left) && isEdge(right) ? m_columns : m_edges.whole;
 }
 
