@@ -440,8 +440,9 @@ CellMaker::Lines CellMaker::breakIntoLines(
     Lines lines;
     Twips x = 0;
     auto mayBreak = [&](std::size_t next) {
-        return characters[next].whiteSpace
-            || (characters[next].softBreak && (slashes == Slashes::mayEndLine || text[next - 1] != u'/'));
+        if (characters[next].whiteSpace || slashes == Slashes::asOnPage)
+            return characters[next].whiteSpace || characters[next].softBreak;
+        return text[next - 1] == u'\\' || (characters[next].softBreak && text[next - 1] != u'/' && text[next] != u'\\');
     };
     for (std::size_t start = 0, next = 1; next <= text.size(); ++next) {
         if (next < text.size() && !mayBreak(next))
@@ -459,12 +460,14 @@ CellMaker::Lines CellMaker::breakIntoLines(
     return lines;
 }
 
-// Programs break some web addresses behind a slash, and others anywhere.
+// Programs break some web addresses behind a slash, and others anywhere. They break paths behind a backslash, and the
+// page does before it.
 std::int32_t CellMaker::countLines(const xls::Cell& cell, std::u16string_view text, Twips width) const
 {
     const std::int32_t count = breakIntoLines(cell, text, width).count;
-    return text.find(u'/') == text.npos ? count
-                                        : std::max(count, breakIntoLines(cell, text, width, Slashes::endNoLine).count);
+    if (text.find_first_of(u"/\\") == text.npos)
+        return count;
+    return std::max(count, breakIntoLines(cell, text, width, Slashes::asInPrograms).count);
 }
 
 Twips CellMaker::getCellWidth(const xls::Cell& cell, Twips textWidth)

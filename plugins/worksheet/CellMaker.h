@@ -60,10 +60,10 @@ private:
         std::int32_t count = 1;
         Twips longestWord = 0;
     };
-    enum class Slashes : std::uint8_t { mayEndLine, endNoLine };
+    enum class Slashes : std::uint8_t { asOnPage, asInPrograms };
     // Breaks a paragraph as a worksheet program does.
     Lines breakIntoLines(
-        const xls::Cell&, std::u16string_view paragraph, Twips width, Slashes slashes = Slashes::mayEndLine) const;
+        const xls::Cell&, std::u16string_view paragraph, Twips width, Slashes slashes = Slashes::asOnPage) const;
     std::int32_t countLines(const xls::Cell&, std::u16string_view paragraph, Twips width) const;
     Twips measure(const xls::Cell&, std::u16string_view) const;
 

@@ -1763,6 +1763,17 @@ TEST_F(Worksheet, aTextBeforeAPriceInItsFrameStaysThere)
     EXPECT_EQ(read(vxEFTExcel97, "find('net')[1] < find(1234.5)[1] < find(45322.0)[1]"), "True");
 }
 
+// The page breaks them anywhere, and programs behind a backslash.
+TEST_F(Worksheet, pathsHaveRoomForTheLinesOfOtherPrograms)
+{
+    report(u"FormulaFields")(u"Add", u"Path", uR"('Reports_of_2027\Marketing_team\Planning_spring\Final_draft_two')");
+    const Late path = place(u"RF", u"{@Path}", 0);
+    path.put(u"CanGrow", true);
+    path.put(u"Width", 2500);
+    EXPECT_EQ(
+        read(vxEFTExcel97, "height(next(cell.value for cell in cells() if 'Final' in str(cell.value))) // 220"), "4");
+}
+
 TEST_F(Worksheet, framesOfLabelsKeepTheirGaps)
 {
     const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
