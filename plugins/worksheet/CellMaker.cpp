@@ -290,15 +290,48 @@ xls::Cell CellMaker::makeCell(const pages::Object& object)
     return cell;
 }
 
+// Whether a formula has put other words in a number's place, such as "12K". Hash marks only say that it didn't fit.
+static bool isReplaced(const pages::Field& field, std::u16string_view shown)
+{
+    if (shown.find_first_of(u"0123456789#") == shown.npos)
+        return true;
+    const std::u16string_view symbol = getNumberFormat(field).currencySymbol;
+    const std::size_t start = symbol.empty() ? shown.npos : shown.find(symbol);
+    auto hasLetter = [](std::u16string_view text) {
+        return std::ranges::any_of(
+            text, [](char16_t unit) { return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z'); });
+    };
+    return hasLetter(shown.substr(0, start)) || (start != shown.npos && hasLetter(shown.substr(start + symbol.size())));
+}
+
+// Likewise for a date, such as "Q1 2027", which lacks the day that its format has.
+static bool isReplaced(pages::Date date, const pages::DateFormat& format, std::u16string_view shown)
+{
+    using namespace std::chrono;
+    if (format.dayType == vxNoDay || format.calendarType != vxGregorianCalendar
+        || format.localeDefault != vxNotUsingWindowsDefaults || shown.find(u'#') != shown.npos)
+        return false;
+    constexpr sys_days firstDay = year(1899) / December / 30;
+    const year_month_day day(firstDay + days(date.day - pages::Date::dayOf30December1899));
+    const auto wanted = static_cast<unsigned>(day.day());
+    unsigned number = 0;
+    bool hasNumbers = false, hasDay = false;
+    for (std::size_t i = 0; i <= shown.size(); ++i) {
+        const bool isDigit = i < shown.size() && shown[i] >= u'0' && shown[i] <= u'9';
+        hasNumbers |= isDigit;
+        hasDay |= !isDigit && number == wanted;
+        number = isDigit ? number * 10 + (shown[i] - u'0') : 0;
+    }
+    return hasNumbers && !hasDay; // Others have digits of their own.
+}
+
 // Returns false for a value that is written as its text.
 bool CellMaker::putValue(xls::Cell& cell, const pages::Field& field, std::u16string_view shown)
 {
     if (!field.format)
         return false;
     if (const auto* number = std::get_if<double>(&field.value)) {
-        // A formula may have put a word in the number's place. Hash marks only say that it didn't fit.
-        const bool isReplaced = *number != 0 && shown.find_first_of(u"0123456789#") == shown.npos;
-        if (isReplaced && options.keepsFormats)
+        if (*number != 0 && options.keepsFormats && isReplaced(field, shown))
             return false;
         putNumber(cell, *number, field);
         return true;
@@ -310,7 +343,8 @@ bool CellMaker::putValue(xls::Cell& cell, const pages::Field& field, std::u16str
         return !options.keepsFormats || field.format->booleanType == vxTrueOrFalse;
     }
     if (const auto* date = std::get_if<pages::Date>(&field.value))
-        return putMoment(cell, *date, {}, field);
+        return !(options.keepsFormats && isReplaced(*date, field.format->date, shown))
+            && putMoment(cell, *date, {}, field);
     if (const auto* time = std::get_if<pages::Time>(&field.value))
         return putMoment(cell, {}, *time, field);
     const auto* both = std::get_if<pages::DateTime>(&field.value);

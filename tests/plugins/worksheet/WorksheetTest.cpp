@@ -6,6 +6,7 @@
 #include "plugins/documents/SampleReport.h"
 #include "plugins/records/ItemsReport.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 namespace {
 
@@ -1761,6 +1762,33 @@ TEST_F(Worksheet, aTextBeforeAPriceInItsFrameStaysThere)
     placeText(u"D", u"net", 1500).put(u"Width", 400);
     options.put(u"ExcelUseConstantColumnWidth", true);
     EXPECT_EQ(read(vxEFTExcel97, "find('net')[1] < find(1234.5)[1] < find(45322.0)[1]"), "True");
+}
+
+// No host can set a display string, but stored reports have them.
+TEST_F(Worksheet, wordsInThePlaceOfAValueAreTexts)
+{
+    const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
+    report = Late(proxy->getInterface<IReport>());
+    options = report(u"ExportOptions");
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DiskFileName", text(output));
+    report(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    const std::pair<const char16_t*, const char16_t*> cases[] = {{u"{items.price}", u"'1K'"},
+        {u"{items.price}", u"ToText({items.price}, 2)"}, {u"{items.day}", u"'Q1 2024'"},
+        {u"{items.day}", u"ToText({items.day}, 'dd.MM.yyyy')"}};
+    std::int32_t left = 0;
+    for (const auto& [field, shown] : cases) {
+        const Late object = place(u"D", field, left += 1500);
+        object.put(u"UseSystemDefaults", false);
+        object.put(u"DateWindowsDefaultType", +vxNotUsingWindowsDefaults);
+        putFormula(object, vxCssClassConditionFormulaType, shown);
+    }
+    for (const RDSection* drawn : proxy->getReportDocument().getDefinition().getSections()) {
+        for (const auto& object : drawn->getObjects())
+            object->setConditionFormula(
+                RDFormattingKind::displayString, object->getConditionFormula(RDFormattingKind::cssClass));
+    }
+    EXPECT_THAT(read(vxEFTExcel97), testing::HasSubstr("'1K'|1234.5|'Q1 2024'|2024-01-31"));
 }
 
 // The page breaks them anywhere, and programs behind a backslash.
