@@ -25,13 +25,12 @@ static TwipRect getPlaceOfWords(const pages::Object& object)
 // cell would hide it there. That of a text on it is drawn over it.
 static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Section& section)
 {
-    constexpr std::ptrdiff_t mostPictures = 100; // a damaged report may pile up many more
     std::vector<const pages::Object*> found;
     if (section.background != pages::noColour)
         return found;
     auto isPicture = [](const pages::Object& object) { return object.isVisible && object.picture; };
     for (const pages::Object& picture :
-        section.objects | std::views::filter(isPicture) | std::views::take(mostPictures)) {
+        section.objects | std::views::filter(isPicture) | std::views::take(mostCompared)) {
         const TwipRect& place = picture.contentRect;
         auto isOnPicture = [&](const pages::Object& object) {
             const TwipRect common = getPlaceOfWords(object).intersectionWith(place);
@@ -64,7 +63,6 @@ static bool liesOnColour(const pages::Box& box, const pages::Box& other)
 static std::vector<const pages::Object*> findObjectsBehindTexts(
     const pages::Content& page, const pages::Section& section, std::span<const pages::Drawing> behind)
 {
-    constexpr std::ptrdiff_t mostBoxes = 1000; // a damaged report may draw many more
     std::vector<const pages::Object*> found = findPicturesBehindTexts(section);
     std::erase_if(found, [&](const pages::Object* picture) {
         return std::ranges::any_of(page.drawings, [&](const pages::Drawing& box) {
@@ -86,7 +84,7 @@ static std::vector<const pages::Object*> findObjectsBehindTexts(
         };
         auto isUnderBox = [&](const pages::Drawing& other) { return liesOnColour(box, getBox(other)); };
         if (std::ranges::any_of(pictures, isUnderWords)
-            || std::ranges::any_of(behind | std::views::take(mostBoxes), isUnderBox))
+            || std::ranges::any_of(behind | std::views::take(mostCompared), isUnderBox))
             found.push_back(&text);
     }
     std::ranges::sort(found);
@@ -105,13 +103,12 @@ static bool goesThroughObject(const Item& line, const Items& items)
 // Returns the parts of a line that no coloured object hides, such as a title on it.
 static std::vector<TwipRect> findSeenParts(const TwipRect& line, const Items& items)
 {
-    constexpr std::ptrdiff_t mostObjects = 100; // a damaged report may pile up many more
     auto hidesLine = [&](const Item& item) {
         return item.object && item.box.border.background != pages::noColour
             && !item.box.rect.intersectionWith(line).isEmpty();
     };
     std::vector<TwipRect> parts {line};
-    for (const Item& item : items | std::views::filter(hidesLine) | std::views::take(mostObjects)) {
+    for (const Item& item : items | std::views::filter(hidesLine) | std::views::take(mostCompared)) {
         const TwipRect& place = item.box.rect;
         std::vector<TwipRect> rest;
         for (const TwipRect& part : parts) {
@@ -147,13 +144,12 @@ static void addSeenBox(const pages::Box& box, const Items& items, std::vector<pa
 // Whether a box is a small square on a vertical line, such as that of the years. A cell would be as high as its row.
 static bool isOnUpright(const pages::Box& box, std::span<const pages::Box> uprights)
 {
-    constexpr Twips largest = 300, slightly = 30;
     const TwipRect& rect = box.rect;
-    return std::max(rect.width(), rect.height()) <= largest && box.border.background != pages::noColour
+    return std::max(rect.width(), rect.height()) <= largestDot && box.border.background != pages::noColour
         && std::ranges::any_of(uprights, [&](const pages::Box& upright) {
                const TwipRect& line = upright.rect;
-               return line.left > rect.left + slightly && line.left < rect.right - slightly && line.top < rect.bottom
-                   && line.bottom > rect.top && line.height() > rect.height() + slightly;
+               return line.left > rect.left + aboveLetters && line.left < rect.right - aboveLetters
+                   && line.top < rect.bottom && line.bottom > rect.top && line.height() > rect.height() + aboveLetters;
            });
 }
 
@@ -187,7 +183,6 @@ static void eraseDrawn(std::vector<pages::Box>& boxes, std::span<const pages::Dr
 static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, Frames& frames)
 {
     std::vector<pages::Box>& boxes = frames.boxes;
-    constexpr std::ptrdiff_t mostLines = 100, mostBoxes = 100; // a damaged report may pile up many more
     std::vector<TwipRect> order;
     std::map<std::ptrdiff_t, std::vector<pages::Drawing>> layers;
     auto getLayer = [&](const TwipRect& rect) -> std::vector<pages::Drawing>& {
@@ -205,15 +200,17 @@ static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, Frames& 
         std::ranges::copy_if(lines, std::back_inserter(items),
             [&](const Item& line) { return !line.rect.intersectionWith(section.rect).isEmpty(); });
         auto mayMeetLine = [&](const pages::Object& object) {
-            return object.subreport || std::ranges::any_of(items | std::views::take(mostLines), [&](const Item& line) {
-                return object.rect.top < line.rect.top && object.rect.bottom > line.rect.top + overlapOfNeighbours;
-            });
+            return object.subreport
+                || std::ranges::any_of(items | std::views::take(mostCompared), [&](const Item& line) {
+                       return object.rect.top < line.rect.top
+                           && object.rect.bottom > line.rect.top + overlapOfNeighbours;
+                   });
         };
         const bool isPlain = std::ranges::none_of(boxes, isHere) && std::ranges::none_of(section.objects, mayMeetLine);
         if (isBehindPage(section) || isPlain)
             continue;
         collectObjects(page, section, items);
-        for (const Item& line : items | std::views::filter(&Item::isLine) | std::views::take(mostLines)) {
+        for (const Item& line : items | std::views::filter(&Item::isLine) | std::views::take(mostCompared)) {
             if (!goesThroughObject(line, items))
                 continue;
             for (const TwipRect& part : findSeenParts(line.rect, items))
@@ -231,7 +228,7 @@ static std::vector<pages::Drawing> takeCrossed(const pages::Page& page, Frames& 
         };
         std::vector<const pages::Box*> drawn, cells;
         Items all(items);
-        for (const pages::Box& box : boxes | std::views::filter(isHere) | std::views::take(mostBoxes)) {
+        for (const pages::Box& box : boxes | std::views::filter(isHere) | std::views::take(mostCompared)) {
             const bool isDrawn = isCrossed(box, all) || isOnUpright(box, frames.uprights) || isUnderPicture(box);
             (isDrawn ? drawn : cells).push_back(&box);
             all.emplace_back(box.rect, &emptyObject, box);
@@ -320,9 +317,8 @@ std::optional<pages::Page> joinColumns(const pages::Page& page)
         return {};
     // A frame around several sections keeps them together.
     auto findEnd = [&](const pages::Section& section) {
-        constexpr std::ptrdiff_t mostDrawings = 1000; // a damaged report may draw many more
         Twips end = section.rect.bottom;
-        for (const pages::Drawing& frame : page.drawings | std::views::take(mostDrawings)) {
+        for (const pages::Drawing& frame : page.drawings | std::views::take(mostCompared)) {
             const TwipRect& rect = frame.rect;
             if (rect.top < section.rect.bottom && rect.bottom > section.rect.top
                 && rect.left >= section.rect.left - overlapOfNeighbours

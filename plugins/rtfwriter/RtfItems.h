@@ -1,11 +1,10 @@
 #pragma once
 
 #include "plugins/documents/PageParts.h"
+#include "plugins/rtfwriter/RtfDistances.h"
 
 // What lies on a page, as far as the editable form shows it.
 namespace rtf {
-
-inline constexpr Twips overlapOfNeighbours = 90; // at most
 
 extern const pages::Object emptyObject; // of an item that only has a look
 
