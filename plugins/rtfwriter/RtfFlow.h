@@ -50,7 +50,7 @@ private:
     void addRow(std::string_view definition, std::string_view cells, Twips lineBelow = 0);
     std::string writeEmptyCell() const;
     std::string writeCell(const Part&, const TwipRect& cell, const TwipRect& row, std::span<const pages::Box> frames,
-        pages::Colour& colourBefore);
+        Twips lineBelow, pages::Colour& colourBefore);
     std::string writeFrames(const TwipRect& cell, const TwipRect& row, std::span<const pages::Box> frames);
 
     Tables& m_tables;

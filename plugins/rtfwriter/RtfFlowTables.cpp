@@ -68,7 +68,7 @@ static const pages::Object* findTurnedText(const Things& things)
 
 // Returns the definition of a cell of this row.
 std::string Flow::writeCell(const Part& part, const TwipRect& cell, const TwipRect& row,
-    std::span<const pages::Box> frames, pages::Colour& colourBefore)
+    std::span<const pages::Box> frames, Twips lineBelow, pages::Colour& colourBefore)
 {
     auto has = [](const std::string& lines, std::string_view side) { return lines.find(side) != lines.npos; };
     std::string result;
@@ -90,6 +90,10 @@ std::string Flow::writeCell(const Part& part, const TwipRect& cell, const TwipRe
     // Some leave a gap at the edge of a cell, while a line goes on in the next one.
     if (std::ranges::any_of(things, [](const Item* item) { return item->isLine(); }))
         result += "\\clpadt0\\clpadft3\\clpadr0\\clpadfr3";
+    // Some leave a white strip above the line of another cell, unless this one has a line of its own colour there.
+    if (background != pages::noColour && lineBelow > 0 && !part.high && !has(lines, "\\clbrdrb"))
+        result += "\\clbrdrb\\brdrs" + word("brdrw", std::min(lineBelow, thickestBorder))
+            + word("brdrcf", m_tables.numberOf(background));
     if (background != pages::noColour)
         appendWord(result, "clcbpat", m_tables.numberOf(background));
     appendWord(result, "cellx", cell.right - m_area.left);
@@ -115,7 +119,8 @@ void Flow::addFramedRow(std::vector<Part> parts, const TwipRect& band, std::span
         const Twips next = &part == &parts.back() ? band.right : (&part + 1)->left;
         const TwipRect place {left, band.top, std::max(next, left + narrowestCell), band.bottom};
         left = place.right;
-        definition += writeCell(part, place, {place.left, place.top, band.right, place.bottom}, frames, colourBefore);
+        definition +=
+            writeCell(part, place, {place.left, place.top, band.right, place.bottom}, frames, below, colourBefore);
         if (part.high && std::exchange(part.high->isBegun, true)) {
             cells += writeEmptyCell();
             continue;

@@ -191,11 +191,30 @@ bool isSeen(const pages::Box& box, pages::Colour behind)
 
 double getSize(const pages::Box& box) { return 1. * box.rect.width() * box.rect.height(); }
 
+// A plain colour, such as behind the days of a weekend, would hide the line of the frame at whose edge it ends.
+static void showFramesAround(std::vector<pages::Box>& boxes)
+{
+    for (pages::Box& box : boxes | std::views::take(mostCompared)) {
+        const TwipRect& rect = box.rect;
+        auto endsAt = [&](const pages::Box& frame) {
+            const TwipRect& around = frame.rect;
+            return frame.hasLines() && frame.border.colour != box.border.colour && around != rect
+                && around.unionWith(rect) == around
+                && (around.left == rect.left || around.top == rect.top || around.right == rect.right
+                    || around.bottom == rect.bottom);
+        };
+        pages::Border& border = box.border;
+        if (border.colour == border.background && std::ranges::any_of(boxes | std::views::take(mostCompared), endsAt))
+            border.left = border.top = border.right = border.bottom = vxLSNoLine;
+    }
+}
+
 Frames collectFrames(const pages::Content& content)
 {
     Frames frames;
     collectFrames(content, frames);
     std::ranges::stable_sort(frames.boxes, {}, getSize);
+    showFramesAround(frames.boxes);
     return frames;
 }
 

@@ -50,7 +50,9 @@ static std::vector<Things> cutIntoRows(Things things)
             return !other->object && std::abs(place.top - other->rect.top) <= aboveLetters
                 && (place.left >= other->rect.right || place.right <= other->rect.left);
         };
-        auto isCrossed = [&](const Item* other) { return crosses(*item, *other); };
+        auto isCrossed = [&](const Item* other) {
+            return other->object && !other->object->picture && crosses(*item, *other);
+        };
         auto neighbours = [&] { return rows.back() | std::views::take(mostCompared); };
         if (!item->object && !rows.empty() && std::ranges::all_of(neighbours(), isLevelWith)) {
             rows.back().push_back(item);
