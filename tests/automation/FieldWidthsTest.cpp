@@ -37,6 +37,21 @@ TEST_F(FieldWidths, aNewFieldCutsNoValueInAnyLocale)
     }
 }
 
+TEST_F(FieldWidths, whatNobodyHasSizedIsWholeInAnotherCountry)
+{
+    data.run("create table moments (moment datetime, amount double);"
+             "insert into moments values ('2024-12-31 22:58:58', 1234567.8)");
+    addTable(u"moments");
+    const Late words = details()(u"AddTextObject", u"Due on , at last", 0, 0);
+    words(u"FieldElements")(u"Add", 8, u"{moments.moment}");
+    words.put(u"LeftIndent", 4000); // more than the width of the design
+    details()(u"AddFieldObject", u"{moments.amount}", 9000, 0);
+    report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    const UserLocale user("de_DE");
+    RDDefaultFieldFormats::releaseInstance();
+    EXPECT_EQ(print(application(u"OpenReport", text(path))), "Due on 31.12.2024 22:58:58, at last 1.234.567,80");
+}
+
 TEST_F(FieldWidths, aFieldThatIsMadeInJanuaryServesAllYear)
 {
     addTable(u"orders");

@@ -224,6 +224,14 @@ TEST_F(Layout, whatAFormatEventChangesLastsForOnePrint)
     EXPECT_EQ(read(), designed);
 }
 
+TEST_F(Layout, aTextThatAFormatEventPutsHasRoom)
+{
+    const Late words = details()(u"AddTextObject", u"", 3000, 0);
+    words.put(u"CanGrow", true);
+    const FormatEvent event(details(), [&](const Late&) { words(u"SetText", u"Paid at the end of the month"); });
+    EXPECT_THAT(print(), testing::HasSubstr("Paid at the end of the month"));
+}
+
 TEST_F(Layout, anEventPutsNoConditionFormulaOrLinkIntoTheDesign)
 {
     const Late field = addField(u"{orders.amount}");

@@ -142,7 +142,10 @@ KTCode RDTextObjectProxy::setLineSpacing(double spacing, VXLineSpacingType type)
 KTCode RDTextObjectProxy::setIndent(Twips RDIndents::*which, Twips indent)
 {
     const bool isRotated = getObject().getObjectFormat()->textRotation != 0;
-    if (indent < 0 || indent > (isRotated ? getHeight() : getWidth()))
+    Twips longest = isRotated ? getHeight() : getWidth();
+    if (getObject().followsContent() && !isRotated) // The frame will be as wide as it needs.
+        longest = std::max(longest, getParent()->getWidth() - getLeft());
+    if (indent < 0 || indent > longest)
         return refusals::invalidArgument;
     return change([&](RDTextObject& text) {
         for (const std::unique_ptr<RDParagraph>& paragraph : text.getContent().getParagraphs())
