@@ -82,6 +82,11 @@ struct PFValueParts {
     bool fixedTrailingIsInsideSign = true;
     bool allowsClipping = true;
 
+    bool hasSides() const
+    {
+        return !fixedLeading.layout.empty() || !floatingLeading.layout.empty() || !floatingTrailing.layout.empty()
+            || !fixedTrailing.layout.empty();
+    }
     KTString getText() const;
     // These are in values/drawing. Drawing leaves the font and the colour selected.
     Twips getWidth(const LogicalFont&) const; // of all parts

@@ -188,6 +188,8 @@ void PFReportObjectInfo::completeLook(PFObjectLook& look) const
 
     if (kind != Kind::field || !field || !look.fontColour->font)
         return;
+    if (isNumericType(valueType))
+        look.digitWidth = look.fontColour->font->getWidth(u"0");
     look.needsLineLayout = valueType == RDValueType::persistentMemo
         || (valueType == RDValueType::string && !fitsOnePlainLine(look, rect.height()));
     if (isShownWithoutDecimals(*field.get()) && look.fieldFormat->number.decimalPlaces != 0) {

@@ -36,6 +36,7 @@ struct PFObjectLook {
 
     TwipRect borderExtents; // how far the border reaches beyond each edge
     bool hasFrame = false; // there are lines, a background or a shadow to draw
+    Twips digitWidth = 0; // of a number
     bool needsLineLayout = false; // of a field: its value is a text that one plain line can't show
 };
 

@@ -48,9 +48,8 @@ void PFValueParts::draw(
     port.setTextColor(colour);
     port.selectFont(&font, rotation);
     const TurnedField field(&port, rect, rotation);
-    const bool isPlain = fixedLeading.layout.empty() && floatingLeading.layout.empty()
-        && floatingTrailing.layout.empty() && fixedTrailing.layout.empty();
-    if (isPlain && allowsClipping && alignment == vxLeftAlign && !plat::isRightToLeft(mainText)) // needs no measuring
+    if (!hasSides() && allowsClipping && alignment == vxLeftAlign
+        && !plat::isRightToLeft(mainText)) // needs no measuring
         field.drawFrom(field.getRect().left, mainText);
     else
         PartsDrawing(*this, font, field).draw();

@@ -230,8 +230,14 @@ TwipRect PFFormattedOtherFieldObject::getTextRect() const
 
 bool PFFormattedOtherFieldObject::lacksWidth() const
 {
-    return m_info.followsContent && isVisible() && !isRotated()
-        && !m_parts.fits(*getLook().fontColour->font, getContentRect().width());
+    if (!m_info.followsContent || m_parts.allowsClipping || !isVisible() || isRotated())
+        return false;
+    // Most numbers need no measuring, since nothing in them is wider than a digit.
+    const Twips room = getContentRect().width();
+    const auto length = static_cast<std::int64_t>(m_parts.mainText.size());
+    const Twips digitWidth = getLook().digitWidth;
+    return (digitWidth == 0 || m_parts.hasSides() || length * digitWidth > room)
+        && !m_parts.fits(*getLook().fontColour->font, room);
 }
 
 // The edge at which the value is aligned stays, so that columns of numbers stay in line.
