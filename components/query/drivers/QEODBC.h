@@ -73,32 +73,21 @@ struct QEODBCServer {
     enum class Cursors : std::uint8_t { none, declared, temporaryTable }; // see QEODBCCursor
 
     std::u16string_view name;
-    bool takesNullsFirst = false;
-    bool takesLimit = false;
-    bool comparesTextsExactly = false;
-    std::u16string_view textBytesFunction; // see QEDialect
-    bool hasProcedures = false; // and always lists them; others may refuse to
-    bool hasOverloads = false;
-    bool hasIntervalType = false;
-    bool losesEra = false;
-    std::size_t mostValues = QEDialect::fewValues;
-    std::u16string_view dateTimeType;
     Cursors cursors = Cursors::none;
-    // Preparing a statement waits until nobody has locked its tables, and the driver ignores a cancel meanwhile.
-    bool waitsToPrepare = false;
-    // Its driver loses the server's words when a catalogue function is stopped, and escapes backslashes in patterns.
+    // Its driver escapes backslashes in patterns, and changes some numbers, dates and UUIDs.
     bool isPostgreSQL = false;
-    // Besides its own SQL, this family has a driver that miscounts when it converts UTF-16 texts, loses long values
-    // in blocks of rows, and closes a statement under its reader's hands when it is cancelled.
+    // This family has a driver that miscounts when it converts UTF-16 texts, loses long values in blocks of rows, and
+    // closes a statement under its reader's hands when it is cancelled.
     bool isLikeMySQL = false;
+    QEDialect dialect; // The driver tells the rest of it.
 };
 
 // Whether the rows of a cursor are all computed when it is opened, or as they are fetched.
 enum class QEODBCRows : std::uint8_t { stored, computed };
 
 // Maps an ODBC type to a column. `typeName` is the database's own name for the type.
-QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName,
-    const QEODBCServer& = {});
+QEColumnInfo QEODBCColumn(
+    std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName = {});
 
 // An ODBC connection, which is closed when this object is destroyed.
 class QEODBCConnection {
@@ -122,38 +111,37 @@ private:
     bool m_isOpen = false;
 };
 
-class QEODBCDatabase final : public QEDatabase {
+// A database of any server, which is asked for its catalogue by the functions of ODBC. Servers that we know better
+// derive from it.
+class QEODBCDatabase : public QEDatabase {
 public:
-    explicit QEODBCDatabase(QEODBCConnection);
-    QECode adaptToServer(); // must be called before all others
+    QEODBCDatabase(QEODBCConnection, QEODBCServer);
+    static QEResult<std::unique_ptr<QEODBCDatabase>> create(QEODBCConnection);
 
-    const QEDialect& getDialect() const override { return m_dialect; }
+    const QEDialect& getDialect() const override { return m_server.dialect; }
     bool isAlive() override;
     bool hasLostConnection() override;
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
     QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
-    QEResult<std::vector<KTString>> getSearchPath() override;
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
     QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
     QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
-    void cancel() override;
 
     QEResult<QEODBCStatementHandle> makeHandle() const;
     // Whether the values of any row of a block can be requested again, including bound ones.
     bool readsLongValuesInBlocks() const { return m_readsLongValuesInBlocks; }
 
     const QEODBCServer& getServer() const { return m_server; }
+    // The same as QEODBCColumn, and whether its texts are made by the server from another type.
+    QEColumnInfo makeColumn(
+        std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName) const;
     // Texts go to MariaDB and MySQL unconverted, so their connections must use UTF-8.
     bool hasWrongCharacterSet() const { return m_hasWrongCharacterSet; }
     // Runs a statement and returns the first value of its result, if it has one.
     QEResult<KTString> ask(const KTString& sql) const;
-    void cancel(SQLHSTMT running) const; // from any thread
-    // PostgreSQL's driver writes names into the queries of catalogue functions, and with some settings also the values
-    // of parameters into statements. It quotes them for UTF-8, but a report's own SQL may have made the server read
-    // texts in another character set, where a part of a letter can hide the quote. So this comes before each of them.
-    QECode restoreCharacterSet() const;
-    bool writesValues() const { return m_writesValues; }
+    virtual void stop(SQLHSTMT running) const; // from any thread
+    virtual QECode protectValues() const { return {}; } // must be called before values are bound
 
     // For cursors. The transaction lasts until its last holder releases it; that call returns false.
     bool isInTransaction() const { return m_transactionHolders > 0; }
@@ -165,34 +153,50 @@ public:
     // logon opens a new connection.
     void noteLeftovers() { m_hasLeftovers = true; }
 
-private:
-    void stopByAnother(std::u16string_view command) const; // which the id of this connection follows
-    bool getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const;
-    KTString getText(SQLUSMALLINT question) const;
-    // The first columns of all rows that a call finds, as texts.
+protected:
+    // The logon fails if this does: with wrong settings, the session would misread texts, and a cancel could crash the
+    // driver.
+    virtual QECode adaptToServer() { return {}; }
+    virtual bool isNameOfText(const KTString& type) const;
+
+    // What the catalogue says, as texts. Each row has these:
     using Rows = std::vector<std::vector<KTString>>;
-    QEResult<Rows> list(SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const;
+    virtual QEResult<Rows> askForTables(const KTString& name) const; // database, schema, name, kind, description
+    virtual QEResult<Rows> askForProcedures(const KTString& name) const; // database, schema, name
+    // Database, schema, name, ODBC's type, the server's type, size, description.
+    virtual QEResult<Rows> askForColumns(const QETableInfo&) const;
+    virtual QEResult<Rows> askForIndexes(const QETableInfo&) const; // 0 if it is unique, name, column
+    // Name, ODBC's direction, ODBC's type, the server's type, size.
+    virtual QEResult<Rows> askForParameters(const QETableInfo&) const;
+
     QEResult<Rows> select(SQLUSMALLINT columnCount, const KTString& sql, std::span<const KTString> values) const;
-    QEResult<std::vector<QEParameterInfo>> getParametersOfPostgreSQL(const QETableInfo&);
+    // The values that say where a table or procedure is.
+    static std::array<KTString, 2> placeOf(const QETableInfo&);
+    // Asks on another connection, while a statement runs on this one.
+    void askBeside(const KTString& sql) const;
+
+    QEODBCServer m_server;
+    KTString m_catalogue; // the current one
+    bool m_readsLongValuesInBlocks = false;
+    bool m_hasWrongCharacterSet = false;
+
+private:
+    // Returns some columns of all rows that a call finds. They count from 1.
+    QEResult<Rows> list(const std::vector<SQLUSMALLINT>& columns, const std::function<SQLRETURN(SQLHSTMT)>& call) const;
     template <typename Call, typename... More>
-    QEResult<Rows> askCatalogue(const QETableInfo&, bool takesPatterns, SQLUSMALLINT columnCount, Call, More...) const;
+    QEResult<Rows> askCatalogue(
+        const QETableInfo&, bool takesPatterns, const std::vector<SQLUSMALLINT>& columns, Call, More...) const;
     QETableInfo makeInfo(QETableKind, const std::vector<KTString>& row) const; // of tables or procedures
 
     QEODBCConnection m_connection;
-    QEDialect m_dialect;
-    KTString m_catalogue; // the current one
-    bool m_hasSchemas = false;
-    bool m_readsLongValuesInBlocks = false;
-    QEODBCServer m_server;
     std::chrono::steady_clock::time_point m_lastCheck = std::chrono::steady_clock::now(); // by isAlive()
-    KTString m_connectionId; // by which another connection can stop our statement, where SQLCancel doesn't
-    std::atomic<std::uint32_t> m_cancelCount = 0; // since a statement is being prepared
-    bool m_hasWrongCharacterSet = false;
-    bool m_writesValues = false; // into statements, in place of sending them beside
     bool m_hasLeftovers = false;
     int m_transactionHolders = 0;
     std::uint32_t m_lastCursor = 0;
 };
+
+std::unique_ptr<QEODBCDatabase> QEODBCMakePostgreSQL(QEODBCConnection, QEODBCServer);
+std::unique_ptr<QEODBCDatabase> QEODBCMakeMySQL(QEODBCConnection, QEODBCServer); // also for MariaDB
 
 // Reads blocks of rows into its own column buffers. Values that are too long for their buffer are requested one by one.
 class QEODBCStatement final : public QEStatement {

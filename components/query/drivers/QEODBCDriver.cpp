@@ -176,7 +176,7 @@ private:
         std::unique_ptr<QEODBCDatabase> database = TRY(connect(text, logon.user));
         if (database->hasWrongCharacterSet()) // Other drivers have this keyword too, with other values.
             database = TRY(connect(text + u"CHARSET=utf8mb4;", logon.user));
-        if (database->getServer().name == u"PostgreSQL" && text.find(u"CommLog=0;") != KTString::notFound)
+        if (database->getServer().isPostgreSQL && text.find(u"CommLog=0;") != KTString::notFound)
             keepDriverFromLogging(text);
         return database;
     }
@@ -194,9 +194,7 @@ private:
     {
         QEODBCConnection connection(m_environment.get());
         TRY(connection.open(text, user));
-        auto database = std::make_unique<QEODBCDatabase>(std::move(connection));
-        TRY(database->adaptToServer());
-        return database;
+        return QEODBCDatabase::create(std::move(connection));
     }
 
     QEODBCHandle<SQL_HANDLE_ENV> m_environment;

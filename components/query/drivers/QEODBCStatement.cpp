@@ -1,3 +1,4 @@
+#include "platform/com/VariantConversion.h"
 #include "platform/files/Text.h"
 #include "platform/system/Log.h"
 #include "query/base/QESQLScanner.h"
@@ -184,7 +185,7 @@ bool QEODBCStatement::suits(std::span<const QEBoundValue> parameters) const
         if (!SQL_SUCCEEDED(SQLDescribeParam(m_handle.get(), number++, &type, &size, &scale, &nullable))
             || value.failed())
             continue;
-        const QEStorage inferred = QEStorageOf(QEODBCColumn({}, type, size, {}).type);
+        const QEStorage inferred = QEStorageOf(QEODBCColumn({}, type, size).type);
         const double greatest = type == SQL_SMALLINT ? INT16_MAX : type == SQL_INTEGER ? INT32_MAX : 0x1p62;
         const auto* real = std::get_if<double>(&value->getContent());
         const bool isWhole = (real && *real == std::trunc(*real) && std::abs(*real) <= greatest)
@@ -209,13 +210,13 @@ bool QEODBCStatement::takesWholeNumber(std::size_t parameter) const
     SQLULEN size = 0;
     const auto number = static_cast<SQLUSMALLINT>(parameter + 1);
     return SQL_SUCCEEDED(SQLDescribeParam(m_handle.get(), number, &type, &size, &scale, &nullable))
-        && QEStorageOf(QEODBCColumn({}, type, size, {}).type) == QEStorage::integer;
+        && QEStorageOf(QEODBCColumn({}, type, size).type) == QEStorage::integer;
 }
 
 QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
 {
-    if (!m_parameters.empty() && m_database.writesValues())
-        TRY(m_database.restoreCharacterSet());
+    if (!m_parameters.empty())
+        TRY(m_database.protectValues());
     SQLUSMALLINT number = 0;
     for (Parameter& parameter : m_parameters) {
         const void* data = parameter.data ? parameter.data : &parameter.place;
@@ -339,7 +340,7 @@ QEODBCStatement::Column::Column(
     case QEStorage::moment:
         // Places of a fixed type follow each other without gaps, whatever width is given.
         // The drivers that we know make up a value, or fail, where the database has one like 30:00 or "infinity".
-        if (!isAsDeclared || !server.dateTimeType.empty()) {
+        if (!isAsDeclared || server.dialect.hasUnreadableMoments) {
             cType = SQL_C_CHAR;
             width = momentPlace;
         } else if (type == QEType::date) {
@@ -672,7 +673,7 @@ void QEODBCStatement::cancel()
     if (now >= m_lastCancel)
         return;
     const plat::ServerWaitLimit limit(std::chrono::duration_cast<plat::Milliseconds>(m_lastCancel - now));
-    m_database.cancel(m_running);
+    m_database.stop(m_running);
 }
 
 QECode QEODBCStatement::prepare()
@@ -748,8 +749,7 @@ QECode QEODBCStatement::describeColumns()
         if (type == SQL_BINARY && isComputed(handle, number))
             typeName[0] = u'\0'; // MariaDB describes a subquery for bits as such, and returns digits.
         auto describe = [&](SQLULEN length) {
-            return QEODBCColumn(
-                name, type, length, KTString(typeName) + (isUnsigned ? u" unsigned" : u""), m_database.getServer());
+            return m_database.makeColumn(name, type, length, KTString(typeName) + (isUnsigned ? u" unsigned" : u""));
         };
         QEColumnInfo& column = m_columnInfos.emplace_back(describe(mayBeLonger ? 0 : size));
         column.lengthWithoutParameters = mayBeLonger ? describe(size).length : 0;
@@ -773,7 +773,7 @@ bool QEODBCStatement::hasOtherColumns(SQLHSTMT handle) const
         const bool isText = storage == QEStorage::text || storage == QEStorage::bytes;
         const bool isLimited = isText && m_columnInfos[i].length > 0 && m_columnInfos[i].length < QELongestText;
         const bool isSameKind =
-            isText ? QEStorageOf(QEODBCColumn({}, type, size, {}).type) == storage : type == m_sqlTypes[i];
+            isText ? QEStorageOf(QEODBCColumn({}, type, size).type) == storage : type == m_sqlTypes[i];
         if (!isSameKind || (isLimited && size != m_sqlSizes[i]))
             return true;
     }

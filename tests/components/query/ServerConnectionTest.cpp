@@ -161,7 +161,7 @@ TEST_F(ServerConnection, isRefusedIfMariaDbDoesNotAnswerAllQuestions)
         if (isLoggedOn) {
             const QEDialect& dialect = other->getSession()->getDatabase().getDialect();
             EXPECT_FALSE(dialect.hasDoubleQuotedTexts) << refusals;
-            EXPECT_TRUE(dialect.hasLogicalSigns && dialect.joinsTextsByPipes) << refusals;
+            EXPECT_TRUE(dialect.hasBackslashEscapes && dialect.joinsTextsByPipes) << refusals;
         }
     }
     EXPECT_LT(refusals, 50);
