@@ -396,7 +396,7 @@ TEST(SQLStatement, keepsTheConditionsThatAHostHasAdded)
     };
     for (const auto& [edited, generated, added] : cases)
         EXPECT_EQ(findAddedConditions(edited, generated, {}), added) << KTString(edited).toUtf8();
-    const QEDialect ofMariaDb {.hasLogicalSigns = true};
+    const QEDialect ofMariaDb {.syntax = QEDialect::Syntax::ofMySQL};
     EXPECT_EQ(findAddedConditions(u"b && a || 'x' = 'yx'", u"b", ofMariaDb), u"a || 'x' = 'yx'");
 }
 

@@ -19,13 +19,17 @@ struct QEDialect {
     bool isReadOnly = false;
     bool hasBackslashEscapes = false; // a backslash in a text literal must be doubled
     bool hasDoubleQuotedTexts = false; // "a" is a text, not a name
-    bool hasHashComments = false; // from # to the end of the line
-    bool hasNestedComments = false; // a comment ends with the last of those inside
-    bool hasDollarTexts = false; // $$a$$ and $name$a$name$ are texts
-    bool hasLooseDashes = false; // "--" begins a comment only before a blank, so that 5--3 is 8
-    bool hasLogicalSigns = false; // && means AND, and || means OR, unless it joins texts
     bool joinsTextsByPipes = true;
-    bool hasIntervalType = false; // otherwise INTERVAL takes any expression and a unit
+    enum class Syntax : std::uint8_t {
+        standard,
+        // Comments end with the last of those inside, $$a$$ and $name$a$name$ are texts, square brackets belong to
+        // arrays, and INTERVAL takes a text. Elsewhere it takes any expression and a unit.
+        ofPostgreSQL,
+        // # begins a comment, and "--" does only before a blank, so that 5--3 is 8. && means AND, and || means OR,
+        // unless it joins texts.
+        ofMySQL,
+    };
+    Syntax syntax = Syntax::standard;
 
     // How many values one condition may have. Some databases give up with more than a few hundred.
     static constexpr std::size_t fewValues = 500;

@@ -1,6 +1,7 @@
 #include "query/base/QESQLScanner.h"
 
 using TokenKind = QESQLToken::Kind;
+using Syntax = QEDialect::Syntax;
 
 bool QESQLToken::isKeyword(std::string_view upperCase) const
 {
@@ -16,12 +17,12 @@ bool QESQLToken::isName() const
 
 bool QESQLToken::isAnd(const QEDialect& dialect) const
 {
-    return isKeyword("AND") || (dialect.hasLogicalSigns && text == u"&&");
+    return isKeyword("AND") || (dialect.syntax == Syntax::ofMySQL && text == u"&&");
 }
 
 bool QESQLToken::isOr(const QEDialect& dialect) const
 {
-    const bool isSign = dialect.hasLogicalSigns && !dialect.joinsTextsByPipes && text == u"||";
+    const bool isSign = dialect.syntax == Syntax::ofMySQL && !dialect.joinsTextsByPipes && text == u"||";
     return isKeyword("OR") || isKeyword("XOR") || isSign;
 }
 
@@ -88,12 +89,12 @@ static std::size_t lengthOfDollarText(std::u16string_view text)
 
 static std::size_t lengthOfSpace(std::u16string_view text, const QEDialect& dialect)
 {
-    if (text.starts_with(u"--") && !(dialect.hasLooseDashes && text.size() > 2 && text[2] > u' '))
+    if (text.starts_with(u"--") && !(dialect.syntax == Syntax::ofMySQL && text.size() > 2 && text[2] > u' '))
         return lengthUntil(text, u"\n");
-    if (dialect.hasHashComments && text.starts_with(u'#'))
+    if (dialect.syntax == Syntax::ofMySQL && text.starts_with(u'#'))
         return std::min(text.find(u'\n'), text.size());
     if (text.starts_with(u"/*"))
-        return lengthOfComment(text, dialect.hasNestedComments);
+        return lengthOfComment(text, dialect.syntax == Syntax::ofPostgreSQL);
     return text.front() <= u' ' ? 1 : 0;
 }
 
@@ -102,7 +103,7 @@ static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, con
     const char16_t first = text.front();
     if (first == u'\'' || (first == u'"' && dialect.hasDoubleQuotedTexts))
         return {TokenKind::literal, lengthOfQuoted(text, first, dialect.hasBackslashEscapes)};
-    if (const std::size_t length = dialect.hasDollarTexts ? lengthOfDollarText(text) : 0)
+    if (const std::size_t length = dialect.syntax == Syntax::ofPostgreSQL ? lengthOfDollarText(text) : 0)
         return {TokenKind::literal, length};
     // A letter before a text tells its character set, or that it has escapes.
     const bool hasEscapes = first == u'E' || first == u'e';
@@ -110,7 +111,8 @@ static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, con
         return {
             TokenKind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
     // Square brackets around a parameter or a text belong to an array, and on PostgreSQL all do.
-    const std::size_t bracketed = first == u'[' && !dialect.hasDollarTexts ? lengthOfQuoted(text, u']') : 0;
+    const std::size_t bracketed =
+        first == u'[' && dialect.syntax != Syntax::ofPostgreSQL ? lengthOfQuoted(text, u']') : 0;
     if (bracketed > 0 && text.substr(0, bracketed).find_first_of(u"{'") == text.npos)
         return {TokenKind::quotedName, bracketed};
     if (first == u'"' || first == u'`')

@@ -100,9 +100,7 @@ static QEODBCServer findServer(const KTString& name)
 {
     const QEDialect ofMySQL {.hasSchemas = false,
         .takesLimit = true,
-        .hasHashComments = true,
-        .hasLooseDashes = true,
-        .hasLogicalSigns = true,
+        .syntax = QEDialect::Syntax::ofMySQL,
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"DATETIME",
         .hasUnreadableMoments = true,
@@ -115,9 +113,7 @@ static QEODBCServer findServer(const KTString& name)
             .cursors = QEODBCServer::Cursors::declared,
             .isPostgreSQL = true,
             .dialect = {.takesLimit = true,
-                .hasNestedComments = true,
-                .hasDollarTexts = true,
-                .hasIntervalType = true,
+                .syntax = QEDialect::Syntax::ofPostgreSQL,
                 .mostValues = 7'000, // Its client library describes those of a statement in 30,000 bytes.
                 .dateTimeType = u"TIMESTAMP",
                 .hasUnreadableMoments = true,

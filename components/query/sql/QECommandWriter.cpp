@@ -374,7 +374,7 @@ QECode CommandWriter::writeLiteral(std::size_t place)
             return writeMoment(literal.text, type);
         }
     }
-    if (follows("INTERVAL") && m_out.getDialect().hasIntervalType)
+    if (follows("INTERVAL") && m_out.getDialect().syntax == QEDialect::Syntax::ofPostgreSQL)
         return writeInterval(place);
     replace(literal, literal);
     return writeText(literal.text);
