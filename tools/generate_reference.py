@@ -6,7 +6,10 @@
 """
 
 import pathlib
+import statistics
 import sys
+from dataclasses import replace
+from typing import NamedTuple
 
 sys.dont_write_bytecode = True
 
@@ -24,19 +27,20 @@ A host starts with an [Application](#iapplication), which opens or creates a [Re
 called through its typed interface, by its name or by its id. The [guide for hosts](hosts.md#calls-and-errors) says how
 C++ writes that, and what the results mean.
 
-- Collections count from 1, and show the report as it is at the time of each call.
+- An interface's table shows its own members. "As in" names those that stand in the table of another one; brackets
+  behind a name say what is different here, such as the default.
 - Lengths are twips, 1440 to the inch. Arguments in [brackets] may be left out; the member changes those with a `*`.
 - A field that is given as a variant is its object, or its name as formulas write it: `{orders.amount}`, `{@Net}`.
-- Brackets behind a use say when it is allowed; without them, it always is. *idle*: while no job runs on the report.
-  *design*: while the report isn't being formatted. *event*: the same, and in the section's format event. *or same*: at
-  any time with the value that the property has.
+- A use with an "if" is allowed only then. *idle*: while no job runs on the report. *design*: while the report isn't
+  being formatted. *event*: the same, and in the section's format event. *or same*: at any time with the value that the
+  property has.
 - Where nothing else is said, a property shows in PDF, HTML, both forms of RTF and .xls. RTF alone is the exact form.
   "Shows in no document" is said of what serves hosts, viewers, people or a design.
-- Defaults are those of new objects. A property that differs from object to object has none here.
+- The default of new objects stands behind a property's type. One that differs from object to object isn't shown.
 """
 CONDITIONS_LINK = "[Condition formulas](#condition-formulas)"
-CONDITIONS = """
-## Condition formulas
+CONDITION_TYPES = "ConditionFormulaType"  # the end of the names of their enumerations
+CONDITIONS = """## Condition formulas
 
 The member `ConditionFormula` takes the name of a property, or the constant. Its formula is computed anew for each
 record, and ends when the property itself is put. In the formula, `DefaultAttribute` is the property's own value. For
@@ -47,6 +51,18 @@ A level line follows `TopLineStyle`, and an upright one `LeftLineStyle`; other s
 | name | constant | the formula gives | for |
 |---|---|---|---|
 """
+
+OLD = "Kept for old hosts"
+LISTS = "Lists"  # shown as if it were an interface
+# These come first.
+COMMON = {
+    LISTS: "what lists have",
+    "IReportObject": "what all objects on a page have",
+    "IFieldDefinition": "what all fields have",
+    "IFieldObject": "how values look, in objects of their own and inside texts",
+}
+# Others only name the members that one of these describes. Each may itself refer to those before it.
+SHARED = [*COMMON, "ILineObject", "IVXOleObject", "ISummaryFieldDefinition", "IPageEngine"]
 
 TYPE_NAMES = {
     "BSTR": "text",
@@ -81,75 +97,164 @@ def argument_text(tables, parameter):
 
 
 def documents_text(member, documents):
-    """Says in which documents a property shows, if it doesn't in all that look like the pages."""
+    """Says in which documents a property shows, if it doesn't in all that look like the pages. None is unknown."""
     if documents is None or documents == ["elsewhere"]:
-        return ""
+        return None
     if not documents:
-        return "Shows in no document."
+        return "shows in no document"
     missing = [document for document in LIKE_PAGES if document not in documents]
     if member in PLACES and ".xls" in missing:
         missing.remove(".xls")  # the table was made with steps that are smaller than a cell
     if len(missing) > 2:
-        return f"Shows only in {' and '.join(documents)}."
-    return f"Doesn't show in {' or '.join(missing)}.".replace("-", " ") if missing else ""
+        return f"shows only in {' and '.join(documents)}"
+    return f"doesn't show in {' or '.join(missing)}".replace("-", " ") if missing else ""
+
+
+def sentence(text):
+    return f"{text[0].upper()}{text[1:]}." if text else ""
 
 
 def use_text(slot):
     when = GUARDS[slot.guard][1]
-    return ACCESS[slot.kind] + f" ({when})" * bool(when)
+    return ACCESS[slot.kind] + f" if {when}" * bool(when)
+
+
+class Row(NamedTuple):
+    """A method, or the getter and the setters of a property."""
+
+    member: str
+    arguments: str
+    id: str
+    text: str
+    use: str
+    type: str
+    default: str
+    documents: str | None
+
+    def cells(self):
+        return [
+            self.member + f" ({self.arguments})" * bool(self.arguments),
+            self.id,
+            self.use,
+            ", ".join(filter(None, [self.type, self.default])),
+            " ".join(filter(None, [self.text, sentence(self.documents)])),
+        ]
+
+    def is_like(self, other):
+        """Whether one can stand for both, with a few words about what differs."""
+        return (
+            self[:4] == other[:4]
+            and other.type in (self.type, TYPE_NAMES["IDispatch"])
+            and (self.default or not other.default)
+        )
+
+    def as_in(self, other):
+        """The member's name, with the details that differ."""
+        details = [
+            self.use if self.use != other.use else "",
+            self.type if self.type != other.type else "",
+            self.default if self.default != other.default else "",
+            self.documents or "shows in all documents" if self.documents not in (None, other.documents or "") else "",
+        ]
+        details = ", ".join(filter(None, details))
+        return self.member + f" ({details})" * bool(details)
 
 
 def member_row(tables, slots, default, documents):
-    """One row for a method, or for the getter and the setters of a property."""
     first = slots[0]
     is_put = first.kind.startswith("put")
     parameters = first.parameters[:-1] if is_put else first.parameters
-    result = first.parameters[-1].type if is_put else first.result
-    notes = [line for slot in slots for line in slot.comment]
-    notes.insert(len(first.comment), documents_text(first.name, documents))
-    cells = [
-        f"`{first.name}`",
-        str(first.id),
-        ", ".join(map(use_text, slots)),
-        ", ".join(argument_text(tables, one) for one in parameters),
-        type_text(tables, result),
-        default if not default or default.startswith("as in ") else f"`{default}`",
-        " ".join(filter(None, dict.fromkeys(notes))).replace('"Condition formulas"', CONDITIONS_LINK),
-    ]
-    return f"| {' | '.join(cells)} |\n"
+    notes = dict.fromkeys(line for slot in slots for line in slot.comment)
+    return Row(
+        member=f"`{first.name}`",
+        arguments=", ".join(argument_text(tables, one) for one in parameters),
+        id=str(first.id),
+        text=" ".join(notes).replace('"Condition formulas"', CONDITIONS_LINK),
+        use=", ".join(map(use_text, slots)),
+        type=type_text(tables, first.parameters[-1].type if is_put else first.result),
+        default=default if not default or default.startswith("as in ") else f"`{default}`",
+        documents=documents_text(first.name, documents),
+    )
 
 
-def interface_text(tables, defaults, documents, interface):
+def interface_rows(tables, defaults, documents, interface):
     by_name = {}
     for member in interface.members:
         if not member.hidden:
             by_name.setdefault(member.name, []).append(member)
+    return [
+        member_row(tables, slots, defaults.get(f"{interface.name}.{name}", ""),
+                   documents.get(f"{interface.name}.{name}"))
+        for name, slots in by_name.items()
+    ]
+
+
+def lists_interface(tables):
+    """What all lists have, which is what a plain one has. Items and parents are of many types."""
+    names = ("Count", "Item", "Delete", "Parent", "_NewEnum")
+    about = "Positions count from 1. A list shows the report as it is at the time of each call."
+    plain = tables.interfaces["ISortFields"]
+    members = [one for one in plain.members if one.name in names]
+    members = [replace(one, result="IDispatch") if one.name in ("Item", "Parent") else one for one in members]
+    return replace(plain, name=LISTS, comment=[about], members=members)
+
+
+def usual_row(row, all_rows):
+    """The row with the default and the documents that most interfaces have for the member."""
+    alike = [one for listed in all_rows.values() for one in listed if one.is_like(row)]
+    return row._replace(
+        default=statistics.mode([one.default for one in alike if one.default] or [""]),
+        documents=statistics.mode(one.documents or "" for one in alike),
+    )
+
+
+def table_text(table):
+    lines = "".join(f"| {' | '.join(row.cells())} |\n" for row in table)
+    return f"| member | id | use | type | |\n|---|---|---|---|---|\n{lines}"
+
+
+def interface_text(tables, all_rows, interface):
+    """The interface's own members, and the names of those that stand in other tables."""
     about = list(interface.comment)
     for one in tables.classes:
         if one.interface == interface.name and one.events:
             about.append(f"Its events are {type_text(tables, one.events)}.")
-    return (
-        f"\n### {interface.name}\n\n"
-        + "".join(f"{line}\n" for line in about + [""] * bool(about))
-        + "| member | id | use | arguments | type | default | |\n|---|---|---|---|---|---|---|\n"
-        + "".join(
-            member_row(tables, slots, defaults.get(f"{interface.name}.{name}", ""),
-                       documents.get(f"{interface.name}.{name}"))
-            for name, slots in by_name.items()
-        )
-    )
+    parts = [f"### {interface.name}\n", "".join(f"{line}\n" for line in about)]
+    own = all_rows[interface.name]
+    for name in SHARED[: SHARED.index(interface.name)] if interface.name in SHARED else SHARED:
+        same = {row: other for row in own for other in all_rows[name] if row.is_like(other)}
+        if len(same) > 1:
+            parts.append(f"As in {link(name)}: {', '.join(row.as_in(other) for row, other in same.items())}.\n")
+            own = [row for row in own if row not in same]
+    old = [row.member for row in own if row.text.startswith(OLD)]
+    if old:
+        parts.append(f"[{OLD}](#kept-for-old-hosts): {', '.join(old)}.\n")
+    own = [row for row in own if not row.text.startswith(OLD)]
+    if own:
+        parts.append(table_text(own))
+    return "\n".join(filter(None, parts)) + "\n"
 
 
-def conditions_text(tables):
+def old_members_text(all_rows):
+    """The members that do nothing, each with its interface."""
+    table = []
+    for name, listed in all_rows.items():
+        for row in listed:
+            if row.text.startswith(OLD):
+                reason = sentence(row.text.removeprefix(f"{OLD}: ").rstrip("."))
+                table.append(row._replace(member=f"`{name}.{row.member[1:]}", text=reason, documents=None))
+    return f"## {OLD}\n\n{table_text(table)}\n"
+
+
+def conditions_text(tables, conditions):
     constants = {
         value: constant
         for name, listed in tables.enumerations.items()
-        if name.endswith("ConditionFormulaType")
+        if name.endswith(CONDITION_TYPES)
         for constant, value in listed
     }
     text = CONDITIONS
-    for _, line in rows(TABLES / "conditions.txt"):
-        number, name, *interfaces = line.split()
+    for number, name, *interfaces in conditions:
         constant = constants[int(number)]
         text += f"| `{name}` | `{constant}` {number} | {tables.texts[constant]} | {', '.join(map(link, interfaces))} |\n"
     return text
@@ -169,9 +274,12 @@ def chart_types_text(tables):
     return text
 
 
-def enumeration_text(tables, name, constants):
-    if not tables.texts[name]:
-        sys.exit(f"{name} needs a text, in enumerations.txt")
+def enumeration_text(tables, conditions, name, constants):
+    about = tables.texts[name] or sys.exit(f"{name} needs a text, in enumerations.txt")
+    if name.endswith(CONDITION_TYPES):
+        about += f" See {CONDITIONS_LINK}."
+        set_by = {int(number) for number, *_ in conditions}
+        constants = [(constant, value) for constant, value in constants if value not in set_by]
     if any(tables.texts[constant] for constant, _ in constants):
         listed = "".join(
             f"- `{constant}` {value}" + f": {tables.texts[constant]}" * bool(tables.texts[constant]) + "\n"
@@ -181,19 +289,29 @@ def enumeration_text(tables, name, constants):
         listed = ", ".join(f"`{constant}` {value}" for constant, value in constants) + "\n"
     if name == "VXGraphType":
         listed += chart_types_text(tables)
-    return f"\n### {name}\n\n{tables.texts[name]}\n\n{listed}"
+    return f"\n### {name}\n\n{about}\n" + f"\n{listed}" * bool(constants)
 
 
 def reference(tables):
     defaults = dict(line.split(None, 1) for _, line in rows(TABLES / "defaults.txt"))
     documents = {name: listed for name, *listed in (line.split() for _, line in rows(TABLES / "documents.txt"))}
-    described = [one for _, one in sorted(tables.interfaces.items()) if one.members]
+    conditions = [line.split() for _, line in rows(TABLES / "conditions.txt")]
+    interfaces = {one.name: one for _, one in sorted(tables.interfaces.items()) if one.members}
+    interfaces[LISTS] = lists_interface(tables)
+    all_rows = {name: interface_rows(tables, defaults, documents, one) for name, one in interfaces.items()}
+    for name in ("IReportObject", "IMapObject", "IOlapGridObject"):  # new reports have none to read defaults from
+        all_rows[name] = [usual_row(row, all_rows) for row in all_rows[name]]
+    common = "".join(f"- {link(name)}: {text}\n" for name, text in COMMON.items())
+    names = [name for name in interfaces if name not in COMMON]
     return (
-        f"{INTRODUCTION}\n## Interfaces\n\n{', '.join(link(one.name) for one in described)}\n"
-        + "".join(interface_text(tables, defaults, documents, one) for one in described)
-        + conditions_text(tables)
+        f"{INTRODUCTION}\n## What interfaces have in common\n\n{common}\n"
+        + "".join(interface_text(tables, all_rows, interfaces[name]) for name in COMMON)
+        + f"## Interfaces\n\n{', '.join(map(link, names))}\n\n"
+        + "".join(interface_text(tables, all_rows, interfaces[name]) for name in names)
+        + old_members_text(all_rows)
+        + conditions_text(tables, conditions)
         + "\n## Enumerations\n"
-        + "".join(enumeration_text(tables, *one) for one in sorted(tables.enumerations.items()))
+        + "".join(enumeration_text(tables, conditions, *one) for one in sorted(tables.enumerations.items()))
     )
 
 

@@ -5,6 +5,8 @@
 #include "automation/Survey.h"
 #include "automation/Tables.h"
 
+#include <regex>
+
 using namespace plat;
 
 namespace {
@@ -112,16 +114,35 @@ TEST_F(Defaults, areThoseOfTheReference)
 // The members that the reference calls refused while pages are formatted.
 std::set<std::string> readRefusedMembers()
 {
+    const std::regex namePattern("`(\\w+)`( \\([^)]*)?"); // with what differs from the other interface
     std::set<std::string> members;
+    std::vector<std::pair<std::string, std::string>> alike; // members, and those of other interfaces that describe them
     std::string type;
     std::ifstream reference(TABLES "/../docs/object-model.md");
     for (std::string line; std::getline(reference, line);) {
         if (line.starts_with("### "))
             type = line.substr(4);
-        constexpr std::string_view remarks[] = {" put (", "Refused while"};
+        constexpr std::string_view remarks[] = {" put if ", "Refused while"};
         auto isThere = [&](std::string_view remark) { return line.find(remark) != line.npos; };
-        if (line.starts_with("| `") && std::ranges::any_of(remarks, isThere))
-            members.insert(type + "." + line.substr(3, line.find('`', 3) - 3));
+        if (line.starts_with("| `") && std::ranges::any_of(remarks, isThere)) {
+            const std::string name = line.substr(3, line.find('`', 3) - 3);
+            members.insert(name.find('.') == name.npos ? type + "." + name : name);
+        }
+        if (!line.starts_with("As in ["))
+            continue;
+        const std::string other = line.substr(7, line.find(']') - 7);
+        for (std::sregex_iterator found(line.begin(), line.end(), namePattern), end; found != end; ++found) {
+            const std::string name = "." + found->str(1);
+            const std::string difference = found->str(2);
+            if (difference.find(" put if ") != difference.npos)
+                members.insert(type + name);
+            else if (difference.find(" put") == difference.npos)
+                alike.emplace_back(type + name, other + name);
+        }
+    }
+    for (const auto& [member, other] : alike) {
+        if (members.contains(other))
+            members.insert(member);
     }
     return members;
 }
