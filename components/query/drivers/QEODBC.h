@@ -76,8 +76,7 @@ struct QEODBCServer {
     Cursors cursors = Cursors::none;
     // Its driver escapes backslashes in patterns, and changes some numbers, dates and UUIDs.
     bool isPostgreSQL = false;
-    // This family has a driver that miscounts when it converts UTF-16 texts, loses long values in blocks of rows, and
-    // closes a statement under its reader's hands when it is cancelled.
+    // This family has a driver that miscounts when it converts UTF-16 texts.
     bool isLikeMySQL = false;
     QEDialect dialect; // The driver tells the rest of it.
 };

@@ -30,7 +30,7 @@ public:
     MySQLDatabase(QEODBCConnection connection, QEODBCServer server)
         : QEODBCDatabase(std::move(connection), std::move(server))
     {
-        m_readsLongValuesInBlocks = false;
+        m_readsLongValuesInBlocks = false; // The driver loses some there.
     }
 
 private:
@@ -53,6 +53,7 @@ private:
         return QEODBCDatabase::prepare(TRY(QEODBCFindStatement(sql)));
     }
 
+    // The driver's own cancel closes a statement under its reader's hands.
     void stop(SQLHSTMT) const override { askBeside(u"KILL QUERY " + m_connectionId); }
 
     QEResult<std::vector<KTString>> getSearchPath() override
