@@ -211,9 +211,6 @@ TEST_F(RtfColours, theColourOfABoxGoesOnBesideTheLineBelowAFrame)
     EXPECT_EQ(findMissing("colour F0E0D0 0..11520 x 0..1200; frame 200..3040 x 120..940; 'framed' 240.. x 160; 'beside "
                           "it' 4000.. x 160"),
         "");
-    // Some word processors leave a white strip below the other cells, unless they have a line of the same colour there.
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        testing::ContainsRegex("brdrb.brdrs.brdrw20.brdrcf([0-9]+).clcbpat[0-9]+.cellx[0-9]+(.clbrdr[^\n]*)?\n"));
 }
 
 // Its strip would lie over the outer frame.
@@ -328,9 +325,6 @@ TEST_F(RtfColours, everyLineOfAColouredSectionIsColouredToItsEnds)
     addText(u"Severn", {1020, 0, 3000, 240});
     addText(longText, {1020, 240, 5000, 900});
     EXPECT_EQ(findMissing("colour F8F0E0 0..11520 x 0..900; 'Severn' 1020.. x 0; 'Goods remain' 1020.. x 240"), "");
-    // Some word processors leave a white hairline between cells, unless a border covers it.
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        testing::ContainsRegex("clbrdrl.brdrs.brdrw5.brdrcf[0-9]+.clcbpat"));
 }
 
 TEST_F(RtfColours, aColouredTextInAColouredSectionKeepsItsColour)

@@ -316,8 +316,6 @@ TEST_F(RtfTables, aLineUnderALabelAndItsValueHasNoGap)
     addText(u"Value", {4100, 100, 6000, 400});
     addLine({3000, 420, 6000, 420});
     EXPECT_EQ(findMissing("'Label' 3000.. x 100; 'Value' 4100.. x 100; line 3000..6000 x 420"), "");
-    // Some word processors leave room at the edges of cells.
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), testing::HasSubstr("\\clpadr0\\clpadfr3\\cellx"));
 }
 
 TEST_F(RtfTables, aTableIsWholeWhereThePhotoBesideItEnds)
@@ -454,7 +452,7 @@ TEST_F(RtfTables, aTableWithLinesBetweenColumnsKeepsTheOthers)
     address.put(u"Height", 240);
     for (const Twips top : {220, 260}) // close to the letters, and to each other
         addLine({0, top, 9000, top});
-    EXPECT_EQ(findMissing(shown + "; line 0..3100 x 240 double; line 3100..9000 x 240 double"), "");
+    EXPECT_EQ(findMissing(shown + "; line 0..9000 x 240 double"), "");
 }
 
 TEST_F(RtfTables, framedRowsKeepTheirHeightBesideAListWithOthers)

@@ -111,8 +111,15 @@ class Layout:
             if any(isinstance(thing, Picture) and start <= thing.left < start + PEN for thing in inner):
                 hidden += "l"
             for border in column["borders"]:
+                if border.side == "b" and colour is not None:  # It covers the room that the row leaves for its lines.
+                    self.things.append(Colour(start, bottom, end, bottom + border.get_width(), colour))
                 if border.style and border.side not in hidden and self.colours[border.colour] != colour:
                     self.draw_lines(border.side, start, top, end, bottom, border.style)
+        for column, beside in zip(row.columns, row.columns[1:]):
+            sides = [border.side == "r" for border in column["borders"]]
+            sides += [border.side == "l" for border in beside["borders"]]
+            if "cbpat" in column and column["cbpat"] == beside.get("cbpat") and not any(sides):
+                self.faults.add("Cells of one colour have no border between them, and so perhaps a white hairline.")
         self.things += inner
         return bottom
 
@@ -246,7 +253,7 @@ class Page:
     def __init__(self, things):
         self.texts, self.colours, self.pictures, lines = (
             [thing for thing in things if isinstance(thing, kind)] for kind in (Text, Colour, Picture, Line))
-        self.lines = join_lines(lines)
+        self.lines = join_lines(join_lines(lines))  # double ones at last
 
     def __str__(self):
         seen = join_colours(join_colours(self.colours)) + self.lines + self.texts + self.pictures
@@ -295,11 +302,12 @@ class Page:
                         *[(line.left, left)] if left == right else [(line.top, top)])
 
     def has_colour(self, colour, left, top, right, bottom):
-        """Looks at the corners and sides, as other colours may lie in the middle."""
+        """Looks along the sides, where even a narrow strip without the colour is seen, and beyond them."""
         def look(inset):
-            x, y = min(inset, (right - left) / 2), min(inset, (bottom - top) / 2)
-            columns, rows = (left + x, (left + right) / 2, right - x), (top + y, (top + bottom) / 2, bottom - y)
-            places = [(column, row) for column in columns for row in rows if (column, row) != (columns[1], rows[1])]
+            x, y = min(inset, (right - left) // 2), min(inset, (bottom - top) // 2)
+            rows = range(top + y, bottom - y + 1, PEN // 2) if inset > 0 else (top + y, (top + bottom) // 2, bottom - y)
+            places = [(column, row) for column in (left + x, right - x) for row in rows]
+            places += [((left + right) // 2, row) for row in (top + y, bottom - y)]
             return [self.get_colour(*place) == colour for place in places]
         return all(look(SLIGHTLY)) and (colour == "white" or not any(look(-SLIGHTLY)))
 
