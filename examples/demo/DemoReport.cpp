@@ -160,6 +160,7 @@ int main(int argumentCount, char** arguments)
         designCrossTab(engine, design);
 
         engine.exportReport(*report, arguments[3]);
+        engine.check(report->DiscardSavedData()); // otherwise the file would show today's figures for ever
         engine.check(report->SaveAs(plat::fromUtf8(reportFile), vxDefaultFileFormat), "save " + reportFile);
     });
 }

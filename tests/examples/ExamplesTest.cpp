@@ -55,10 +55,14 @@ TEST_F(Examples, theSavedReportGivesTheSamePagesAsTheOneThatWasDesigned)
         AllOf(HasSubstr("Page 2 of 5"), HasSubstr("Tŷ Gwyn"), HasSubstr("By half-year"),
             HasSubstr("Total for all regions " + total.insert(1, ",") + " £")));
 
-    output("render sales.rpt fresh.pdf --refresh && rm sales.db && render sales.rpt saved.pdf");
+    output("render sales.rpt fresh.pdf && render sales.rpt kept.rpt");
+    output("python3 -c \"import sqlite3; sales = sqlite3.connect('sales.db'); "
+           "sales.execute('delete from customers where region = \\'North\\''); sales.commit()\"");
+    output("render sales.rpt later.pdf && rm sales.db && render kept.rpt saved.pdf");
     for (std::string name : {"fresh", "saved"})
         EXPECT_EQ(output("pdftoppm -r 50 " + name + ".pdf | cksum"), output("pdftoppm -r 50 sales.pdf | cksum"))
             << name;
+    EXPECT_THAT(textOf("later.pdf"), AllOf(HasSubstr("Total for South"), Not(HasSubstr("Total for North"))));
 }
 
 TEST_F(Examples, renderAndTheViewerTakeParameters)
@@ -192,7 +196,7 @@ TEST_F(Examples, theReadmesHostRunsAgainstAnInstalledEngine)
 
     std::string expected = textOf("sales.pdf");
     for (std::string program : {"host/build/host", "host/plain"}) {
-        output("rm sales.pdf && mkdir -p build/demo && cp sales.rpt build/demo && " + program);
+        output("rm sales.pdf && mkdir -p build/demo && cp sales.db sales.rpt build/demo && " + program);
         EXPECT_EQ(textOf("sales.pdf"), expected);
         EXPECT_THAT(output("ldd " + program), Not(HasSubstr("icu")));
     }
