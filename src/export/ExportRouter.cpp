@@ -8,6 +8,7 @@
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
+#include "platform/drawing/Font.h"
 #include "platform/files/File.h"
 #include "platform/files/Folder.h"
 #include "platform/files/Path.h"
@@ -59,6 +60,8 @@ KTCode ExportRouter::initFormat()
     m_description->sortsObjects = m_selection.format.entry->sortsObjects != 0;
     m_description->hasXmlTags = getPluginKey(library.getModuleName()) == u"eqfxml";
     m_description->takesAreas = !library.has(qpf::drawPage);
+    if (!m_description->takesAreas && plat::listFonts().empty())
+        return recordExportError(KTRStoreError(codes::noFontsInstalled));
     if (m_description->hasXmlTags)
         getDocument().prepareXmlTagsForExport();
     QPFReportRecord& report = *TRY(m_description->makeReportRecord(*getDataSource()));

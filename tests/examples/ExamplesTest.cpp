@@ -124,7 +124,9 @@ TEST_F(Examples, badInputIsNamedAndChangesNothing)
     };
     for (const auto& [command, thing, message] : cases)
         expectFailure(command, thing, message);
-    output("rm sales.db");
+    std::ofstream(folder / "none.conf") << "<fontconfig></fontconfig>";
+    expectFailure("FONTCONFIG_FILE=$PWD/none.conf render sales.rpt out.pdf", "out.pdf", "No fonts are installed");
+    output("FONTCONFIG_FILE=$PWD/none.conf render sales.rpt out.csv && rm out.csv sales.db");
     expectFailure("render sales.rpt out.pdf --refresh", "sales.db", "cannot run");
 }
 
