@@ -25,6 +25,13 @@ public:
         return result;
     }
 
+    // Makes an object of a class: create<IParameterValueInfos>(classes::ParameterValueInfos).
+    template <typename Interface>
+    Ref<Interface> create(const plat::Guid& classId) const
+    {
+        return m_module.create<Interface>(classId);
+    }
+
     Ref<IReport> newReport() const;
     Ref<IReport> openReport(const std::string& path) const;
     // The file's extension chooses the format. An existing file is replaced only when the export succeeds.

@@ -1,5 +1,7 @@
 #include "Inputs.h"
 
+#include "Objects.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -19,33 +21,10 @@ bool Inputs::take(const std::string& option, const std::string& value)
     return true;
 }
 
-template <typename Item, typename Collection>
-static std::vector<Ref<Item>> getItems(const Engine& engine, Collection& collection)
-{
-    std::vector<Ref<Item>> items(static_cast<std::size_t>(engine.get(collection, &Collection::get_Count)));
-    for (std::int32_t position = 1; Ref<Item> & item : items)
-        engine.check(collection.get_Item(position++, item));
-    return items;
-}
-
 std::vector<Ref<IDatabaseTable>> getTables(const Engine& engine, IReport& report)
 {
     return getItems<IDatabaseTable>(
         engine, *engine.get(*engine.get(report, &IReport::get_Database), &IDatabase::get_Tables));
-}
-
-// The report itself and its subreports, which have tables of their own.
-static std::vector<Ref<IReport>> withSubreports(const Engine& engine, const Ref<IReport>& report)
-{
-    std::vector<Ref<IReport>> reports {report};
-    for (const auto& section : getItems<ISection>(engine, *engine.get(*report, &IReport::get_Sections))) {
-        for (const auto& object :
-            getItems<plat::IDispatch>(engine, *engine.get(*section, &ISection::get_ReportObjects))) {
-            if (auto subreport = plat::query<ISubreportObject>(object.get()))
-                reports.push_back(engine.get(*subreport, &ISubreportObject::OpenSubreport));
-        }
-    }
-    return reports;
 }
 
 // The report says which server gets the password, so each one is shown first. An empty user or password leaves what the

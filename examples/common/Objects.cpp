@@ -1,0 +1,156 @@
+#include "Objects.h"
+
+#include <algorithm>
+#include <optional>
+
+std::vector<Ref<IReport>> withSubreports(const Engine& engine, const Ref<IReport>& report)
+{
+    std::vector<Ref<IReport>> reports {report};
+    for (const auto& subreport : getObjects<ISubreportObject>(engine, *report))
+        reports.push_back(engine.get(*subreport, &ISubreportObject::OpenSubreport));
+    return reports;
+}
+
+namespace {
+
+// The numbers of members in the reference, from the first to the last.
+using Members = std::vector<std::pair<std::int32_t, std::int32_t>>;
+using Properties = std::vector<std::pair<std::int32_t, plat::Variant>>;
+
+const Members fontMembers {{0, 0}, {2, 8}};
+// UseSystemDefaults (125) and DateWindowsDefaultType (138) come last, because other properties change them.
+const Members fieldMembers {
+    {123, 124}, {126, 137}, {139, 156}, {399, 403}, {497, 499}, {504, 507}, {762, 762}, {138, 138}, {125, 125}};
+
+Properties readProperties(const Engine& engine, plat::IDispatch& object, const Members& members)
+{
+    Properties properties;
+    for (const auto& [first, last] : members) {
+        for (std::int32_t id = first; id <= last; ++id) {
+            plat::Variant value;
+            engine.check(object.invoke(id, plat::CallKind::get, {}, &value, nullptr, nullptr));
+            properties.emplace_back(id, std::move(value));
+        }
+    }
+    return properties;
+}
+
+void writeProperties(const Engine& engine, plat::IDispatch& object, Properties properties)
+{
+    for (auto& [id, value] : properties) {
+        const std::int32_t name = plat::dispid::putValue;
+        engine.check(object.invoke(id, plat::CallKind::put, {{&value, 1}, {&name, 1}}, nullptr, nullptr, nullptr));
+    }
+}
+
+// A field in a text that is still to be cut out.
+struct Place {
+    std::size_t start;
+    std::size_t length;
+    plat::Variant field;
+};
+
+// Where fields go into a text, from the last to the first, so that no position changes.
+using Fields = std::vector<std::pair<std::size_t, plat::Variant>>;
+
+void putText(const Engine& engine, ITextObject& object, const std::u16string& words, const Fields& fields)
+{
+    engine.check(object.SetText(words));
+    const Ref<IFieldElements> elements = engine.get(object, &ITextObject::get_FieldElements);
+    for (const auto& [index, field] : fields) {
+        // Line breaks have no position.
+        const auto breaks = std::count(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(index), u'\n');
+        const auto* name = field.getIf<plat::Bstr>();
+        engine.check(elements->Add(static_cast<std::int32_t>(index + 1) - static_cast<std::int32_t>(breaks), field),
+            "put " + (name ? plat::toUtf8(name->view()) : "a field") + " into a text");
+    }
+}
+
+template <typename FindLast>
+void cutAndPutText(const Engine& engine, ITextObject& object, std::u16string words, FindLast findLast)
+{
+    Fields fields;
+    while (const std::optional<Place> place = findLast(words)) {
+        // The start of a line has the same position as the end of the line before. A blank without width divides them.
+        const std::size_t blanks = place->start > 0 && words[place->start - 1] == u'\n' ? 1 : 0;
+        words.replace(place->start, place->length, blanks, u'\u200B');
+        for (auto& later : fields)
+            later.first -= place->length - blanks;
+        fields.emplace_back(place->start + blanks, place->field);
+    }
+    putText(engine, object, words, fields);
+}
+
+void translate(const Engine& engine, ITextObject& object, const std::u16string& words)
+{
+    const Ref<IFieldElements> elements = engine.get(object, &ITextObject::get_FieldElements);
+    std::vector<plat::Variant> fields;
+    std::vector<std::pair<Properties, Properties>> looks;
+    for (const auto& element : getItems<IFieldElement>(engine, *elements)) {
+        const auto field = engine.get(*element, &IFieldElement::get_FieldDefinition);
+        fields.emplace_back(Ref<plat::IDispatch>(field.get()));
+        looks.emplace_back(readProperties(engine, *element, fieldMembers),
+            readProperties(engine, *engine.get(*element, &IFieldElement::get_Font), fontMembers));
+    }
+
+    cutAndPutText(engine, object, words, [&](const std::u16string& rest) -> std::optional<Place> {
+        const std::size_t start = rest.rfind(u"[]");
+        if ((start == rest.npos) != fields.empty())
+            throw std::runtime_error("not as many fields as before: " + plat::toUtf8(words));
+        if (fields.empty())
+            return std::nullopt;
+        plat::Variant field = std::move(fields.back());
+        fields.pop_back();
+        return Place {start, 2, std::move(field)};
+    });
+
+    for (std::int32_t position = 1; auto& [format, font] : looks) {
+        Ref<IFieldElement> element;
+        engine.check(elements->get_Item(position++, element));
+        writeProperties(engine, *engine.get(*element, &IFieldElement::get_Font), std::move(font));
+        writeProperties(engine, *element, std::move(format));
+    }
+}
+
+} // namespace
+
+void setText(const Engine& engine, ITextObject& object, std::u16string_view text)
+{
+    cutAndPutText(engine, object, std::u16string(text), [](const std::u16string& rest) -> std::optional<Place> {
+        const std::size_t start = rest.rfind(u'{');
+        if (start == rest.npos)
+            return std::nullopt;
+        std::u16string field = rest.substr(start, rest.find(u'}', start) + 1 - start);
+        const std::size_t length = field.size();
+        if (field.find_first_of(u".@?#%") == field.npos)
+            field = field.substr(1, length - 2); // a value of the engine, such as PrintDate, has no braces
+        return Place {start, length, field};
+    });
+}
+
+void translate(const Engine& engine, const Ref<IReport>& report, const std::map<std::u16string, std::u16string>& words)
+{
+    for (const Ref<IReport>& part : withSubreports(engine, report)) {
+        for (const Ref<ITextObject>& object : getObjects<ITextObject>(engine, *part)) {
+            const auto found = words.find(std::u16string(engine.get(*object, &ITextObject::get_Text).view()));
+            if (found != words.end())
+                translate(engine, *object, found->second);
+        }
+    }
+}
+
+void replacePicture(const Engine& engine, IVXOleObject& picture, const std::string& file)
+{
+    const Ref<ISection> section = engine.get(picture, &IVXOleObject::get_Parent);
+    const std::int32_t left = engine.get(picture, &IVXOleObject::get_Left);
+    const std::int32_t top = engine.get(picture, &IVXOleObject::get_Top);
+    const std::int32_t width = engine.get(picture, &IVXOleObject::get_Width);
+    const std::int32_t height = engine.get(picture, &IVXOleObject::get_Height);
+    const std::int32_t sectionHeight = engine.get(*section, &ISection::get_Height);
+    Ref<IVXOleObject> added;
+    engine.check(section->AddPictureObject(plat::fromUtf8(file), left, top, added), "add " + file);
+    engine.check(added->put_Width(width));
+    engine.check(added->put_Height(height));
+    engine.check(section->DeleteObject(Ref<plat::IDispatch>(&picture)));
+    engine.check(section->put_Height(sectionHeight)); // it has grown if the new picture was higher at first
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Engine.h"
+
+#include <map>
+#include <vector>
+
+// Short calls for changing a report that there is already.
+
+// The report itself and its subreports, which have tables, parameters and objects of their own.
+std::vector<Ref<IReport>> withSubreports(const Engine&, const Ref<IReport>&);
+
+// All items of a list: getItems<ISection>(engine, *engine.get(*report, &IReport::get_Sections)).
+template <typename Item, typename Collection>
+std::vector<Ref<Item>> getItems(const Engine& engine, Collection& collection)
+{
+    std::vector<Ref<Item>> items(static_cast<std::size_t>(engine.get(collection, &Collection::get_Count)));
+    for (std::int32_t position = 1; Ref<Item> & item : items)
+        engine.check(collection.get_Item(position++, item));
+    return items;
+}
+
+// All objects of a kind, without those of subreports: getObjects<ITextObject>(engine, *report).
+template <typename Object>
+std::vector<Ref<Object>> getObjects(const Engine& engine, IReport& report)
+{
+    std::vector<Ref<Object>> objects;
+    for (const auto& section : getItems<ISection>(engine, *engine.get(report, &IReport::get_Sections))) {
+        for (const auto& item :
+            getItems<plat::IDispatch>(engine, *engine.get(*section, &ISection::get_ReportObjects))) {
+            if (auto object = plat::query<Object>(item.get()))
+                objects.push_back(std::move(object));
+        }
+    }
+    return objects;
+}
+
+// Throws if the report has no such object of that kind: findObject<ITextObject>(engine, *report, u"Text1").
+template <typename Object>
+Ref<Object> findObject(const Engine& engine, IReport& report, std::u16string_view name)
+{
+    for (Ref<Object>& object : getObjects<Object>(engine, report)) {
+        if (engine.get(*object, &Object::get_Name).view() == name)
+            return std::move(object);
+    }
+    throw std::runtime_error("the report has no such object: " + plat::toUtf8(name));
+}
+
+// Replaces a text. It can hold fields: "{people.name}, {PrintDate}".
+void setText(const Engine&, ITextObject&, std::u16string_view text);
+
+// Shows the file in the frame of the picture, which is deleted.
+void replacePicture(const Engine&, IVXOleObject& picture, const std::string& file);
+
+// Replaces the texts of a report and its subreports that are found among these words. "[]" stands for a field, which
+// keeps its format but not its condition formulas: {{u"VAT at []%", u"Mehrwertsteuer []%"}}.
+void translate(const Engine&, const Ref<IReport>&, const std::map<std::u16string, std::u16string>& words);
