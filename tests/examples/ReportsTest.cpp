@@ -43,6 +43,11 @@ protected:
     {
         return outputOf("(cd " + folder->getPath() + " && " + command + ")");
     }
+    // A command that compiles a program with the short calls of the examples.
+    static std::string compileCopied(const std::string& name)
+    {
+        return compileHost(name + ".cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", name);
+    }
     static std::string getPort() { return std::to_string(DatabaseServer::postgreSql().getPort()); }
     static std::string psql(const std::string& database)
     {
@@ -285,7 +290,7 @@ TEST_F(ExampleReports, theFirstProgramsOfTheGuideRun)
 {
     run(printCodeOf("docs/hosts.md", "c++") + " | csplit -zs -f first -b %d.cpp - '/^#include/' '{*}'");
     for (const std::string program : {"first0", "first1"}) {
-        run(compileHost(program + ".cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", program));
+        run(compileCopied(program));
         run("cd sqlite && ../" + program);
     }
     EXPECT_THAT(readPdf("sqlite/orders"),
@@ -321,7 +326,7 @@ int main()
         design.link(u"{products.id}", u"{items.product_id}"); // would take the place of the other link
     });
 })";
-    run(compileHost("copied.cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", "copied"));
+    run(compileCopied("copied"));
     run("cd sqlite && ! ../copied 2>refusal && grep 'replaces another link' refusal && test -s later.html");
     EXPECT_THAT(readPdf("sqlite/copied"), HasSubstr("-€14848.04"));
 }
@@ -353,7 +358,7 @@ int main()
         engine.exportReport(*opened, "later.pdf");
     });
 })cpp";
-    run(compileHost("own.cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", "own"));
+    run(compileCopied("own"));
     run("mkdir records && cd records && ../own");
     EXPECT_THAT(readPdf("records/own"), testing::ContainsRegex("A: Ada 38.50.*A: Al 7.00.*B: Bea 20.00.*B: Ben"));
     EXPECT_THAT(readPdf("records/later"), HasSubstr("Z: Zoe 1.00"));
@@ -361,20 +366,34 @@ int main()
 
 TEST_F(ExampleReports, theProgramOfTheGuideRuns)
 {
-    run(printCodeOf("docs/hosts.md", "cpp") + " >guide.cpp && " + compileHost("guide.cpp", "guide"));
+    run(printCodeOf("docs/hosts.md", "cpp") + " >guide.cpp && " + compileCopied("guide"));
+    run("cp " SOURCE_FOLDER "/examples/reports/logo.png sqlite");
     EXPECT_THAT(run("cd sqlite && ../guide"),
-        testing::AllOf(HasSubstr("Station clock is dear"), HasSubstr("Storm lantern"), HasSubstr("£24.50")));
+        testing::AllOf(HasSubstr("Station clock is dear"), HasSubstr("Storm lantern: "), HasSubstr("24.50")));
     EXPECT_THAT(readPdf("sqlite/invoice-1002"), HasSubstr("Invoice number 1002"));
     EXPECT_EQ(run("cd sqlite && ls invoice-*"), "invoice-1001.pdf\ninvoice-1002.pdf\n");
+    EXPECT_THAT(readPdf("sqlite/rechnungen"),
+        testing::AllOf(HasSubstr("MwSt. 20%"), HasSubstr("Card mit Dank"), HasSubstr("Total")));
 }
 
 TEST_F(ExampleReports, theProgramAboutDataRuns)
 {
-    run("(" + printCodeOf("docs/hosts.md", "cpp") + " | sed '/^int main()/,$d'; " + printCodeOf("docs/data.md", "cpp")
-        + ") >data.cpp && " + compileHost("data.cpp", "data"));
+    run(printCodeOf("docs/data.md", "cpp") + " >data.cpp && " + compileCopied("data"));
     run("cd sqlite && ../data");
     EXPECT_THAT(readPdf("sqlite/best"), HasSubstr("Aberlady Hardware 62965.36"));
-    EXPECT_THAT(readPdf("sqlite/payslips"), testing::AllOf(HasSubstr("Ada"), HasSubstr("38.50")));
+    EXPECT_THAT(readPdf("sqlite/payslips"), testing::AllOf(HasSubstr("Ada 38.50"), HasSubstr("Bob 20.00")));
+    EXPECT_THAT(readPdf("sqlite/february"), testing::AllOf(HasSubstr("Ada 12.00"), testing::Not(HasSubstr("Bob"))));
+    EXPECT_EQ(readPdf("sqlite/copy"), readPdf("sqlite/invoice"));
+}
+
+// The function needs a program around it.
+TEST_F(ExampleReports, theProgramAboutStrangersRuns)
+{
+    run("(" + printCodeOf("docs/strangers.md", "cpp")
+        + "; echo 'int main() { return renderApart(\"invoice.rpt\", \"apart.pdf\") ? 0 : 1; }') >apart.cpp && "
+        + compileCopied("apart"));
+    run("cd sqlite && PATH=" BUILD_FOLDER "/bin:$PATH ../apart");
+    EXPECT_EQ(readPdf("sqlite/apart"), readPdf("sqlite/invoice"));
 }
 
 TEST_F(ExampleReports, formulasCallTheFunctionsOfTheExample)
