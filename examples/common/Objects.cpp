@@ -55,6 +55,8 @@ using Fields = std::vector<std::pair<std::size_t, plat::Variant>>;
 
 void putText(const Engine& engine, ITextObject& object, const std::u16string& words, const Fields& fields)
 {
+    const Properties font = readProperties(engine, *engine.get(object, &ITextObject::get_Font), fontMembers);
+    const std::uint32_t colour = engine.get(object, &ITextObject::get_TextColor);
     engine.check(object.SetText(words));
     const Ref<IFieldElements> elements = engine.get(object, &ITextObject::get_FieldElements);
     for (const auto& [index, field] : fields) {
@@ -63,6 +65,10 @@ void putText(const Engine& engine, ITextObject& object, const std::u16string& wo
         const auto* name = field.getIf<plat::Bstr>();
         engine.check(elements->Add(static_cast<std::int32_t>(index + 1) - static_cast<std::int32_t>(breaks), field),
             "put " + (name ? plat::toUtf8(name->view()) : "a field") + " into a text");
+    }
+    for (const auto& element : getItems<IFieldElement>(engine, *elements)) { // which look like other new objects
+        writeProperties(engine, *engine.get(*element, &IFieldElement::get_Font), font);
+        engine.check(element->put_Color(colour));
     }
 }
 

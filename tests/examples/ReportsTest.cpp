@@ -301,6 +301,7 @@ TEST_F(ExampleReports, theFirstProgramsOfTheGuideRun)
 TEST_F(ExampleReports, theShortCallsThatHostsCopyLeaveNoTraps)
 {
     std::ofstream(*folder / "copied.cpp") << R"(#include "Designer.h"
+#include "Objects.h"
 int main()
 {
     return runProgram("copied", [] {
@@ -313,6 +314,14 @@ int main()
             {.decimals = 2, .separatesThousands = true, .currency = u"\u20AC"});
         design.style.top = points(20);
         design.addCrossTab({u"{products.category}"}, u"{products.name}", u"{products.price}", {}); // without colours
+
+        const auto text = design.addText(u"Prices", {0, points(200)});
+        engine.check(engine.get(*text, &ITextObject::get_Font)->put_Size({200'000}));
+        setText(engine, *text, u"Prices of {PrintDate}");
+        Ref<IFieldElement> date;
+        engine.check(engine.get(*text, &ITextObject::get_FieldElements)->get_Item(1, date));
+        if (engine.get(*engine.get(*date, &IFieldElement::get_Font), &IFontDisp::get_Size) != plat::Currency {200'000})
+            throw std::runtime_error("the date is smaller than the text around it");
 
         engine.exportReport(design.getReport(), "copied.html");
         engine.exportReport(design.getReport(), "copied.pdf");
