@@ -120,10 +120,10 @@ Ref<IFieldDefinition> Designer::findField(std::u16string_view name) const
     return plat::query<IFieldDefinition>(column.get());
 }
 
-void Designer::addGroup(std::u16string_view field)
+void Designer::addGroup(std::u16string_view field, VXGroupCondition condition)
 {
     constexpr std::int16_t afterTheLast = -1;
-    m_engine.check(m_report->AddGroup(afterTheLast, findField(field).get(), vxGCAnyValue, vxAscendingOrder));
+    m_engine.check(m_report->AddGroup(afterTheLast, findField(field).get(), condition, vxAscendingOrder));
 }
 
 void Designer::sortBy(std::initializer_list<std::u16string_view> fields)

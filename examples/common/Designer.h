@@ -50,7 +50,8 @@ public:
     void addParameter(
         std::u16string_view name, VXFieldValueType, std::u16string_view prompt, const plat::Variant& usual);
     void select(std::u16string_view formula);
-    void addGroup(std::u16string_view field); // inside the groups that there are
+    // Inside the groups that there are. Dates can be grouped by vxGCMonthly and the like.
+    void addGroup(std::u16string_view field, VXGroupCondition = vxGCAnyValue);
     // Sorts the records of each group by these, and no longer by others.
     void sortBy(std::initializer_list<std::u16string_view> fields);
     void sortBy(std::u16string_view field) { sortBy({field}); }
