@@ -214,14 +214,33 @@ static bool setRowCount(SQLHANDLE statement, SQLULEN count)
         && SQL_SUCCEEDED(SQLGetStmtAttrW(statement, SQL_ATTR_PARAMSET_SIZE, &found, 0, nullptr)) && found == count;
 }
 
+// For drivers without Unicode, the driver manager copies as many characters as such a text can have, whatever its
+// length.
+class LogonText {
+public:
+    explicit LogonText(const char16_t* text)
+        : m_isGiven(text)
+        , m_text(text ? text : u"")
+    {
+        constexpr std::size_t mostCopied = 1024;
+        m_text.resize(std::max(m_text.size(), mostCopied));
+    }
+    SQLWCHAR* get() const { return m_isGiven ? toOdbc(m_text.c_str()) : nullptr; }
+
+private:
+    bool m_isGiven;
+    std::u16string m_text;
+};
+
 void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>& columns)
 {
     const plat::ServerWait wait;
     {
         const plat::ServerLogon logon;
         const plat::ServerWaitLimit limit {std::chrono::seconds(30)};
-        m_connection->check(SQLConnectW(*m_connection, toOdbc(options.dataSource), SQL_NTS, toOdbc(options.user),
-            SQL_NTS, toOdbc(options.password), SQL_NTS));
+        const LogonText source(options.dataSource), user(options.user), password(options.password);
+        m_connection->check(
+            SQLConnectW(*m_connection, source.get(), SQL_NTS, user.get(), SQL_NTS, password.get(), SQL_NTS));
     }
     m_isConnected = true;
     char16_t driver[64] = {};
