@@ -327,7 +327,8 @@ KTCode PFSectionFormatter::cutAtPageEnd()
                     TRY(removeObject(i));
                 continue;
             }
-            const bool overflows = !object.isDeferred && object.overflows(limit);
+            const bool overflows =
+                !object.isDeferred && object.overflows(limit) && !(m_request.isRestLost && object.clipAt(limit));
             m_section.continuesOnNextPage = m_section.continuesOnNextPage || overflows || object.continuesOnNextPage;
             if (!overflows)
                 continue;

@@ -110,6 +110,25 @@ page 2
 )");
 }
 
+// The lines of another font may be higher than those of the design, and no next page shows the rest.
+TEST(Texts, stayInFootersAndLabelsThatAreTooLow)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values ('a')");
+    for (const RDReportKind kind : {RDReportKind::columnar, RDReportKind::label}) {
+        TestPages run(data, {5000, 9 * line});
+        run.report.definition.settings.reportKind = kind;
+        run.report.definition.reportInformation.detailWidth = 2000;
+        run.report.definition.reportInformation.detailHeight = 300;
+        run.put(run.report.details(), run.field(u"name"));
+        RDSection& low = kind == RDReportKind::label ? run.report.details() : run.report.pageFooter();
+        run.report.addText(run.use(low), u"text", {0, 100, 900, 300}).setFollowsContent(true);
+        run.set(run.put(low, run.special(Special::pageNumber), {1000, 100, 1500, 300}), &Format::canGrow);
+        run.set(run.put(low, u"'field'", {1500, 100, 1900, 300}), &Format::canGrow);
+        low.setHeightValue(300);
+        EXPECT_EQ(run.texts(), "a text 1 field") << static_cast<int>(kind);
+    }
+}
+
 // Otherwise they would show "####". The edge at which they are aligned stays.
 TEST(Fields, thatNobodyHasSizedTakeTheRoomBesideThem)
 {

@@ -216,6 +216,12 @@ KTResult<bool> PFFormattedOtherFieldObject::fitAtPageBreak(PFObjectRequest& requ
     return beginsPage(request);
 }
 
+bool PFFormattedOtherFieldObject::clipAt(Twips limit)
+{
+    height = limit - top - getBottomBorderExtent();
+    return height > 0;
+}
+
 void PFFormattedOtherFieldObject::shrinkToContent()
 {
     if (!isVisible() || isRotated() || m_parts.alignment == vxJustified || m_parts.alignment == vxDefaultAlign)

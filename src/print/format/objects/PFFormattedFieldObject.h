@@ -29,6 +29,7 @@ public:
 
     KTCode format(PFObjectRequest&) override;
     KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
+    bool clipAt(Twips limit) override;
     void shrinkToContent() override;
     bool lacksWidth() const override;
     void widen(Twips first, Twips last) override;

@@ -83,6 +83,20 @@ KTResult<bool> PFFormattedLinesObject::fitAtPageBreak(PFObjectRequest& request)
     return true;
 }
 
+bool PFFormattedLinesObject::clipAt(Twips limit)
+{
+    const Twips space = limit - top - getBottomBorderExtent();
+    if (isRotated() || space <= getVerticalInsets())
+        return false;
+    height = space;
+    if (m_layout && m_endLine > m_firstLine) {
+        const Fit fit = getObjectFormat().canGrow ? Fit::wholeLines : Fit::fixedHeight;
+        m_lineCount = std::max(m_layout->fitLines(space - getVerticalInsets(), fit, m_firstLine, m_endLine).count, 1);
+        m_endLine = m_firstLine + m_lineCount;
+    }
+    return true;
+}
+
 void PFFormattedLinesObject::shrinkToContent()
 {
     if (m_layout && !isRotated() && getObjectFormat().horizontalAlignment != vxJustified)

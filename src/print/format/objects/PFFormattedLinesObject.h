@@ -13,6 +13,7 @@ public:
     std::int32_t getLineCount() const { return m_lineCount; }
 
     KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
+    bool clipAt(Twips limit) override;
     bool isBlank() const override;
     KTString getDisplayText() const override;
     void shrinkToContent() override;

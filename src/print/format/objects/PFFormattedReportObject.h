@@ -37,6 +37,7 @@ struct PFObjectRequest {
     const KTString* labelText = nullptr; // set for a label of an OLAP grid, which shows it in place of its own text
 
     bool isAtTop = false; // moving to the next page would not help, so objects that keep together may be cut
+    bool isRestLost = false; // no next page shows what doesn't fit: in a page footer or a label
     bool mayGetMoreSpace = false; // another attempt leaves out repeated headers, or has a larger frame
     bool isCountOnly = false;
     bool isLeftOutIfBlank = false;
@@ -95,6 +96,8 @@ public:
     // Cuts the object at the request's limit, and leaves a state for the next page. Returns false if nothing of it
     // fits. It may be called again when the end of the page has moved up.
     virtual KTResult<bool> fitAtPageBreak(PFObjectRequest&);
+    // Ends a text that has grown at the limit, where no next page shows the rest. Returns false for other objects.
+    virtual bool clipAt(Twips /*limit*/) { return false; }
     virtual KTCode withdraw(PFObjectRequest&); // it moves to the next page after all, so its effects are undone
     virtual void settle() { } // it stays on this page
     virtual void shrinkToContent() { } // for a tight border
