@@ -172,16 +172,28 @@ static void normalizeMoment(sqlite3_context* context, int, sqlite3_value** argum
 
 // --- Numbers and flags
 
-template <bool isFlag>
+static bool isNumber(sqlite3_value* value)
+{
+    const int type = sqlite3_value_numeric_type(value);
+    return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
+}
+
+// No result means null.
 static void normalizeNumber(sqlite3_context* context, int, sqlite3_value** arguments)
 {
-    const int type = sqlite3_value_numeric_type(arguments[0]);
-    if (type != SQLITE_INTEGER && type != SQLITE_FLOAT)
-        return; // which gives null
-    if (isFlag)
-        sqlite3_result_int(context, sqlite3_value_double(arguments[0]) != 0);
-    else
+    if (isNumber(arguments[0]))
         sqlite3_result_value(context, arguments[0]);
+}
+
+static void normalizeFlag(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    std::optional<bool> flag;
+    if (isNumber(arguments[0]))
+        flag = sqlite3_value_double(arguments[0]) != 0;
+    else if (sqlite3_value_type(arguments[0]) == SQLITE_TEXT)
+        flag = QEReadFlag(bytesOf(arguments[0]));
+    if (flag)
+        sqlite3_result_int(context, *flag);
 }
 
 // A text in the form in which numbers of 64 bits without a sign are kept.
@@ -195,7 +207,7 @@ static void normalizeUnsigned(sqlite3_context* context, int count, sqlite3_value
             return sqlite3_result_text(context, digits.data(), static_cast<int>(digits.size()), SQLITE_TRANSIENT);
         }
     }
-    normalizeNumber<false>(context, count, arguments);
+    normalizeNumber(context, count, arguments);
 }
 
 // --- SQLite's own functions of texts take quadratic time, and no cancel ends them before they are done. These take
@@ -394,8 +406,8 @@ int QESQLiteAddFunctions(sqlite3* database)
         {"kt_date", 1, normalizeMoment<QEType::date>},
         {"kt_time", 1, normalizeMoment<QEType::time>},
         {"kt_datetime", 1, normalizeMoment<QEType::dateTime>},
-        {"kt_number", 1, normalizeNumber<false>},
-        {"kt_flag", 1, normalizeNumber<true>},
+        {"kt_number", 1, normalizeNumber},
+        {"kt_flag", 1, normalizeFlag},
         {"kt_unsigned", 1, normalizeUnsigned},
         {"kt_like", 2, matchText<MatchStringPattern, KTCase::exact>},
         {"kt_like_nocase", 2, matchText<MatchStringPattern, KTCase::ignore>},

@@ -34,8 +34,13 @@ struct QESQLiteStatement::Readers {
 
     static void flag(sqlite3_value* field, const QECells& cells, Row row)
     {
+        std::optional<bool> value;
         if (auto number = numberIn(field))
-            cells.put<std::int64_t>(row.number, *number != 0);
+            value = *number != 0;
+        else if (sqlite3_value_type(field) == SQLITE_TEXT)
+            value = QEReadFlag(textIn(field));
+        if (value)
+            cells.put<std::int64_t>(row.number, *value);
     }
 
     static void real(sqlite3_value* field, const QECells& cells, Row row)

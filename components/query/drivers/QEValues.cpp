@@ -109,6 +109,17 @@ std::optional<double> QEReadNumber(std::string_view text)
     return isWhole && std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
+std::optional<bool> QEReadFlag(std::string_view text)
+{
+    static constexpr std::string_view words[] = {"f", "t", "false", "true", "n", "y", "no", "yes"};
+    auto isSame = [text](std::string_view word) {
+        return std::ranges::equal(
+            text, word, {}, [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
+    };
+    const auto* word = std::ranges::find_if(words, isSame);
+    return word == std::end(words) ? std::nullopt : std::optional((word - words) % 2 > 0);
+}
+
 std::string QEWriteNumber(double number)
 {
     constexpr double least = 1e-6, most = 1e17;

@@ -11,6 +11,7 @@ inline constexpr std::uint32_t QELongestText = 65535 * 2; // in bytes: 65534 uni
 std::optional<plat::Decimal> QEReadDecimal(std::string_view text);
 std::optional<plat::Decimal> QEDecimalOf(double); // the shortest one that reads as this number
 std::optional<double> QEReadNumber(std::string_view text); // nothing unless it is finite
+std::optional<bool> QEReadFlag(std::string_view text); // "true", "t", "yes" and "y", and their opposites, in any case
 std::string QEWriteDecimal(const plat::Decimal&);
 std::string QEWriteNumber(double); // the shortest digits that read as this number, without an exponent if it has few
 // The engine keeps numbers in hundredths as doubles, so what it hands over may lie a little beside the decimal that was

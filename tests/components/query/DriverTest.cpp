@@ -811,9 +811,10 @@ TEST(ODBCDriver, tellsParametersOfProcedures)
 TEST(SQLiteDriver, comparesAsTheEngine)
 {
     DataFile file(
-        "CREATE TABLE t (s TEXT, d DATE, m DATETIME);"
-        "INSERT INTO t VALUES ('b', '2024-01-05', '2024-01-05T10:00:00.75'), ('B', 2460314.5, 1704448800),"
-        " ('ä', '2024/1/5 23:00', '2024-01-05 10:00'), ('a ', 'soon', '10:00'), ('a', NULL, 2460314.9166666665)");
+        "CREATE TABLE t (s TEXT, d DATE, m DATETIME, f BOOLEAN);"
+        "INSERT INTO t VALUES ('b', '2024-01-05', '2024-01-05T10:00:00.75', 'true'), ('B', 2460314.5, 1704448800, 'F'),"
+        " ('ä', '2024/1/5 23:00', '2024-01-05 10:00', 'Yes'), ('a ', 'soon', '10:00', 0),"
+        " ('a', NULL, 2460314.9166666665, 'soon')");
     auto database = openFile(file);
     struct {
         const char* sql;
@@ -831,6 +832,7 @@ TEST(SQLiteDriver, comparesAsTheEngine)
         {"SELECT kt_time(m) FROM t", "10:00:00, 10:00:00, 10:00:00, 10:00:00, 10:00:00"},
         {"SELECT s FROM t WHERE kt_like(s, 'a*')", "a , a"},
         {"SELECT s FROM t WHERE kt_like_nocase(s, '?') AND kt_like_nocase(s, 'B')", "b, B"},
+        {"SELECT f FROM t", "1, 0, 1, 0, null"}, {"SELECT kt_flag(f) FROM t", "1, 0, 1, 0, null"},
         {"SELECT STDDEV_POP(v), VAR_SAMP(v) FROM (SELECT 2 v UNION ALL SELECT 4 UNION ALL SELECT NULL)", "1|2"},
         {"SELECT VAR_SAMP(1)", "null"}, {"SELECT 1 UNION ALL SELECT 2.5", "1, 2.5"}, // no row's type is that of all
     };
