@@ -211,6 +211,11 @@ static KTTime readTime(std::string_view text, std::uint32_t& nanoseconds)
             fraction *= 10;
         nanoseconds = static_cast<std::uint32_t>(fraction);
     }
+    while (skip(text, " "))
+        ;
+    const bool isAfternoon = text == "PM" || text == "pm";
+    if (hour <= 12 && (isAfternoon || text == "AM" || text == "am"))
+        hour = hour % 12 + (isAfternoon ? 12 : 0);
     return HourMinuteSecondToTime(hour, minute, second); // what follows is a time zone: times stay as written
 }
 

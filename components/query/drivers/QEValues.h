@@ -19,8 +19,8 @@ std::string QEWriteNumber(double); // the shortest digits that read as this numb
 std::optional<double> QEToShortDecimal(double);
 inline constexpr double QEFirstInexact = 0x1p53 / 100; // from which on it takes neighbouring whole numbers for the same
 
-// Reads "2024-01-31 13:05:59.25": a date, a time or both. The result has the parts that the type has; a date without a
-// time means midnight. Returns nothing if the text lacks the needed part.
+// Reads "2024-01-31 13:05:59.25" or "2024-01-31 1:05 PM": a date, a time or both. The result has the parts that the
+// type has; a date without a time means midnight. Returns nothing if the text lacks the needed part.
 std::optional<QEMoment> QEReadMoment(std::string_view text, QEType);
 std::string QEWriteMoment(const QEMoment&); // whole seconds
 

@@ -829,6 +829,8 @@ TEST(SQLiteDriver, comparesAsTheEngine)
         {"SELECT kt_date(46027), kt_date(1721425.4), kt_date(1721425.5)", "null|null|0001-01-01"},
         {"SELECT kt_date(20240229), kt_date(1704412800), kt_datetime(20240229)",
             "2024-02-29|2024-01-05|1970-08-23 06:17:09"},
+        {"SELECT kt_time('1:05 PM'), kt_time('12:05:09 am'), kt_datetime('2024-01-05 12:30 pm')",
+            "13:05:00|00:05:09|2024-01-05 12:30:00"},
         {"SELECT kt_time(m) FROM t", "10:00:00, 10:00:00, 10:00:00, 10:00:00, 10:00:00"},
         {"SELECT s FROM t WHERE kt_like(s, 'a*')", "a , a"},
         {"SELECT s FROM t WHERE kt_like_nocase(s, '?') AND kt_like_nocase(s, 'B')", "b, B"},
