@@ -103,6 +103,19 @@ static KTDate readDigitsOfDay(double number)
     return YearMonthDayToDate(digits / 10000, digits / 100 % 100, digits % 100);
 }
 
+// 20270301143000, which a column of date-times makes of such a text. As milliseconds it would lie centuries ahead.
+static std::optional<QEMoment> readDigitsOfMoment(double number)
+{
+    constexpr double first = 1900'01'01'00'00'00, last = 2100'12'31'23'59'59;
+    if (!(number >= first && number <= last) || number != std::trunc(number))
+        return {};
+    const auto digits = static_cast<std::int64_t>(number);
+    const auto time = static_cast<std::int32_t>(digits % 1'000'000);
+    const QEMoment moment {.date = readDigitsOfDay(static_cast<double>(digits / 1'000'000)),
+        .time = HourMinuteSecondToTime(time / 10000, time / 100 % 100, time % 100)};
+    return moment.date != noDate && moment.time != noTime ? std::optional(moment) : std::nullopt;
+}
+
 static constexpr double earliestSecond = -62135596800, latestSecond = 253402300800; // of the years 1 to 9999
 
 // JavaScript counts milliseconds since 1970, others seconds. Where a number can mean both, days near 1970, such as
@@ -119,6 +132,13 @@ std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
 {
     if (const KTDate day = type == QEType::date ? readDigitsOfDay(number) : noDate; day != noDate)
         return QEMoment {.date = day};
+    if (std::optional<QEMoment> moment = readDigitsOfMoment(number)) {
+        if (type == QEType::date)
+            return QEMoment {.date = moment->date};
+        if (type == QEType::time)
+            moment->date = noDate;
+        return moment;
+    }
 
     static constexpr double lastJulianDay = 5373484.5; // as SQLite's own functions tell it from seconds
     static constexpr KTDate firstOf1970 = oleOrigin + 25569;
