@@ -70,20 +70,21 @@ static bool takeCurrency(std::u16string_view& text, std::u16string_view symbol)
     return false;
 }
 
-static bool takeMinus(std::u16string_view& text)
+// Takes the sign with the blanks beside it, and returns whether the number is negative.
+static bool takeSign(std::u16string_view& text)
 {
-    if (text.starts_with(u'-')) {
+    const bool hasPlus = text.starts_with(u'+'); // as in statements of a bank
+    if (hasPlus || text.starts_with(u'-'))
         text.remove_prefix(1);
-    } else if (text.ends_with(u'-')) {
+    else if (text.ends_with(u'-'))
         text.remove_suffix(1);
-    } else if (text.size() >= 2 && text.starts_with(u'(') && text.ends_with(u')')) {
+    else if (text.size() >= 2 && text.starts_with(u'(') && text.ends_with(u')'))
         text = text.substr(1, text.size() - 2);
-        trimLeft(text);
-        trimRight(text);
-    } else {
+    else
         return false;
-    }
-    return true;
+    trimLeft(text);
+    trimRight(text);
+    return !hasPlus;
 }
 
 static std::optional<double> readDigits(const std::optional<PFSplitNumber>& number)
@@ -116,7 +117,7 @@ std::optional<double> readNumberText(std::u16string_view given, const FLNumberSy
     trimRight(text);
     takeAnyCurrency();
     text = withoutDashesForCents(text);
-    const bool isNegative = takeMinus(text);
+    const bool isNegative = takeSign(text);
     if (!isAmount)
         takeAnyCurrency();
 

@@ -136,6 +136,10 @@ TEST(ConversionFunctions, readWhatPeopleType)
         {"de_DE.UTF-8", "12,50 USD", ""},
         {"en_GB.UTF-8", "GBP -12.50", "-12.5"},
         {"nl_NL.UTF-8", "(1.234,50€)", "-1234.5"},
+        {"de_DE.UTF-8", "+1.234,50 €", "1234.5"},
+        {"en_US.UTF-8", "- $ 12.50", "-12.5"},
+        {"en_US.UTF-8", "12.50 -", "-12.5"},
+        {"en_US.UTF-8", "65+", ""},
         {"en_US.UTF-8", "555 123 4567", ""},
     };
     for (const auto& [locale, text, number] : cases) {
