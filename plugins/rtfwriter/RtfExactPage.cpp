@@ -301,7 +301,7 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
     const pages::Paragraph& first = object.text.paragraphs.front();
     const pages::Line& line = first.lines.front();
     const std::vector<pages::Paragraph> parts = cutByHeight(first);
-    place.top += line.top - getSpaceAbove(parts.empty() ? first : parts.front());
+    place.top += getStart(parts.empty() ? first : parts.front());
     place.bottom += isWhole && getHeight(object.text) <= rect.height() ? getLargestFont(line).size : 0;
     addText(object, place);
 }

@@ -328,9 +328,10 @@ Twips getLineDistance(const pages::Paragraph& paragraph)
         : pages::limit(std::llround(getHeight(lines.front()) * (paragraph.lineSpacing / single)));
 }
 
-Twips getSpaceAbove(const pages::Paragraph& paragraph)
+Twips getStart(const pages::Paragraph& paragraph)
 {
-    return hasEvenLines(paragraph) ? getLineDistance(paragraph) - getHeight(paragraph.lines.front()) : 0;
+    const pages::Line& first = paragraph.lines.front();
+    return first.top - (hasEvenLines(paragraph) ? getLineDistance(paragraph) - getHeight(first) : 0);
 }
 
 bool hasHighLines(const pages::Paragraph& paragraph)

@@ -34,7 +34,9 @@ bool hasSpacedLines(const pages::Paragraph&);
 // or nothing if it is whole.
 std::vector<pages::Paragraph> cutByHeight(const pages::Paragraph&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
-Twips getSpaceAbove(const pages::Paragraph&); // which word processors add to the first line because of that distance
+// Where the paragraph begins in its object, so that its first line stands as on the page. Word processors add the space
+// above lines to the first one, too.
+Twips getStart(const pages::Paragraph&);
 bool hasHighLines(const pages::Paragraph&); // which other programs measure otherwise, as with a Japanese font
 std::string writeLineHeight(Twips distance);
 std::string writeLineHeight(const pages::Paragraph&); // exact, unless its lines need different ones

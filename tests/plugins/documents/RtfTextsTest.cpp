@@ -200,7 +200,7 @@ TEST_F(RtfLines, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLine
     section(u"PH").put(u"UnderlaySection", true);
     addText(u"PH", u"DRAFT", {2000, 3000, 6000, 4000});
     addText(longText, {0, 300, 3000, 1200}).invoke(u"SetLineSpacing", CallKind::method, {400, +vxExactSpacing});
-    EXPECT_EQ(findMissing("'DRAFT' 2000.. x 3000; 'Goods remain' 0.. high 400"), "");
+    EXPECT_EQ(findMissing("'DRAFT' 2000.. x 3000; 'Goods remain' 0.. x 470 high 400"), "");
 }
 
 // Word processors add the space above the lines, also above the first.
