@@ -402,7 +402,7 @@ void RowLayout::putCell(xls::Block& block, const pages::Object& object, std::siz
     const bool wraps = cells[column].style.overflow == xls::Style::Overflow::wraps;
     const bool isDetail = place.section.kind == pages::Section::Kind::detail;
     const bool isInTable = isDetail && place.hasNeighbours && object.rect.width() < m_page->printableSize.width / 2;
-    const bool isNote = wraps && !decides && !m_wanted.keepsFormats && !isInTable;
+    const bool isNote = wraps && !decides && !isInTable;
     const std::size_t last = isNote ? findEndOfNote(object, column, place.taken) : column;
     if (last > column) {
         block.mergedRanges.push_back({0, 0, column, last});
@@ -494,8 +494,11 @@ void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, c
     }
     paint(block.rows, {.lastColumn = cells.size() - 1}, {.background = section.background});
     paintBehind(block.rows, sources, section, subreport ? *subreport->subreport : *m_page);
-    for (const CellSource& source : sources)
-        paint(block.rows, {0, 0, source.column, source.column}, source.object->border);
+    for (const CellSource& source : sources) {
+        const auto merged = std::ranges::find(block.mergedRanges, source.column, &xls::Range::firstColumn);
+        const std::size_t last = merged == block.mergedRanges.end() ? source.column : merged->lastColumn;
+        paint(block.rows, {0, 0, source.column, last}, source.object->border);
+    }
 }
 
 bool isAtRight(const pages::Object& object)

@@ -781,6 +781,7 @@ TEST_F(Worksheet, aNoteBelowTheDataTearsNoColumnsApart)
     placeText(u"RF", u"Goods remain ours\nuntil they are paid for.").put(u"Width", 9000);
     EXPECT_EQ(read(vxEFTExcelDataOnly, "widths()[:3]"), widths);
     EXPECT_EQ(read(vxEFTExcelDataOnly, "sheet.merged_cells[0][2:]"), "(0, 7)");
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "sheet.merged_cells[0][2:]"), "(0, 3)"); // the whole table
 }
 
 TEST_F(Worksheet, numbersAreWrittenAsTheyAreRounded)
