@@ -30,6 +30,7 @@ public:
         DSStatusSink* statusSink = nullptr;
         const PFPageStartInfo* following = nullptr; // the start of the next page, if this one was formatted before
         bool isEmbedded = false;
+        bool isRestLost = false; // of a subreport whose frame doesn't go on on the next page
         Twips left = 0; // where the page of a subreport begins on the main report's page
         Twips wholeHeight = bodySize.height; // what a subreport would have on a page of its own
         bool mayBeAtTop = true; // false for a subreport that begins further down the main report's page

@@ -149,6 +149,25 @@ TEST(Texts, stayInFootersAndLabelsThatAreTooLow)
     }
 }
 
+TEST(Texts, pushNoRowOutOfATightSubreport)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values ('a')");
+    const DataFile items(
+        "create table s (name varchar(9), item varchar(9)); insert into s values ('a', 'x'), ('a', 'y')");
+    for (const bool isInFooter : {false, true}) {
+        TestPages run(data, {5000, 9 * line});
+        RDSection& section = isInFooter ? run.report.pageFooter() : run.report.details();
+        auto subreport = run.putSubreport(section, items, {0, 0, 3000, 400});
+        section.setHeightValue(400);
+        run.set(subreport.object, &Format::canGrow, isInFooter);
+        RDSection& rows = subreport.builder.details();
+        rows.getObjects().front()->setSize({700, 200});
+        subreport.builder.addText(rows, u"text", {1000, 0, 1900, 200}).setFollowsContent(true);
+        rows.setHeightValue(200);
+        EXPECT_EQ(run.texts(), "x text y text") << isInFooter;
+    }
+}
+
 // Otherwise they would show "####". The edge at which they are aligned stays.
 TEST(Fields, thatNobodyHasSizedTakeTheRoomBesideThem)
 {

@@ -245,6 +245,7 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     const std::shared_ptr<const PFPageStartInfo> start = TRY(findPageStart(request));
     PFPageBuilder::Setup setup {*source, request.reportParameters, frame};
     setup.isEmbedded = true;
+    setup.isRestLost = !mayContinue || request.isRestLost;
     setup.left = request.sectionLeft + getContentRect().left;
     setup.mayBeAtTop = request.isAtTop;
     setup.mayMoveFirstGroup = !request.isAtTop && mayContinue && !request.isBlankCheck && !continuedFromPreviousPage;

@@ -235,8 +235,17 @@ KTCode PFFormattedTextObject::format(PFObjectRequest& request)
         m_info.constantLayout = TRY(buildLayout(request));
     const auto layout = isShared ? m_info.constantLayout : TRY(buildLayout(request));
     m_hasContent = layout != nullptr;
-    if (m_hasContent)
-        showLines(layout, text.getMaxNumberOfLines());
+    if (!m_hasContent)
+        return success;
+    // Lines that are only a little higher than the frame don't push out what follows, which no next page would show.
+    const Twips designedHeight = height;
+    const std::int32_t maxLines = text.getMaxNumberOfLines();
+    const bool keepsHeight = request.isRestLost && m_info.followsText() && !designed.canGrow && !isRotated()
+        && countShownLines(*layout, maxLines)
+            == layout->fitLines(0, RDScriptTextLayout::Fit::anyHeight, 0, maxLines).count;
+    showLines(layout, maxLines);
+    if (keepsHeight)
+        height = std::min(height, std::max(designedHeight, text.getSection()->getHeight() - top));
     return success;
 }
 
