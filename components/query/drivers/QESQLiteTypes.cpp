@@ -50,6 +50,13 @@ static constexpr struct {
     {"BLOB", QEType::blob},
     {"BINARY", QEType::blob},
     {"IMAGE", QEType::blob},
+    {"BIT(1)", QEType::boolean},
+    {"BIT(", QEType::string},
+    {"BIT", QEType::boolean},
+    {"DEC", QEType::decimal},
+    {"SINGLE", QEType::number},
+    {"SERIAL", QEType::int64},
+    {"YEAR", QEType::int64},
 };
 
 QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declaration)

@@ -844,6 +844,19 @@ TEST(SQLiteDriver, comparesAsTheEngine)
 
 // --- Data of the host
 
+TEST(SQLiteDriver, knowsTheTypesOfOtherDatabases)
+{
+    DataFile file("CREATE TABLE t (a BIT, b bit(1), c BIT(8), d DEC(8, 2), e SINGLE, f BIGSERIAL, g YEAR, h UUID);"
+                  "INSERT INTO t VALUES (1, 0, 5, 12.5, 0.5, 7, 2027, 'x')");
+    auto database = openFile(file);
+    const auto columns = database->getColumns({.name = u"t"}).take();
+    std::vector<QEType> types;
+    std::ranges::transform(columns, std::back_inserter(types), &QEColumnInfo::type);
+    using enum QEType;
+    EXPECT_EQ(types, (std::vector {boolean, boolean, string, decimal, number, int64, int64, string}));
+    EXPECT_EQ(read(*database, "SELECT * FROM t"), "1|0|5|12.5|0.5|7|2027|x");
+}
+
 TEST(SQLiteDriver, readsNumbersAsMoments)
 {
     const std::pair<double, const char*> cases[] = {
