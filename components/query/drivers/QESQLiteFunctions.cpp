@@ -110,8 +110,9 @@ static std::optional<QEMoment> readDigitsOfMoment(double number)
     if (!(number >= first && number <= last) || number != std::trunc(number))
         return {};
     const auto digits = static_cast<std::int64_t>(number);
+    const std::int64_t day = digits / 1'000'000;
     const auto time = static_cast<std::int32_t>(digits % 1'000'000);
-    const QEMoment moment {.date = readDigitsOfDay(static_cast<double>(digits / 1'000'000)),
+    const QEMoment moment {.date = readDigitsOfDay(static_cast<double>(day)),
         .time = HourMinuteSecondToTime(time / 10000, time / 100 % 100, time % 100)};
     return moment.date != noDate && moment.time != noTime ? std::optional(moment) : std::nullopt;
 }
