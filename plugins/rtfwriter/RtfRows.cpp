@@ -58,8 +58,14 @@ static std::vector<Things> cutIntoRows(Things things)
             rows.back().push_back(item);
             continue;
         }
+        // A line below reaches into the one above it. One that begins lower beside it would be pushed down.
+        auto isBeside = [&](const Item* other) {
+            return place.top < other->seen.bottom - near
+                && (place.left >= other->seen.right || place.right <= other->seen.left);
+        };
         const Twips overlap = std::min(overlapOfNeighbours, place.height() / 2);
-        if (rows.empty() || !rows.back()[0]->object || place.top >= reach - overlap) {
+        if (rows.empty() || !rows.back()[0]->object || place.top >= reach - std::min(near, overlap)
+            || (place.top >= reach - overlap && std::ranges::none_of(neighbours(), isBeside))) {
             rows.emplace_back();
             reach = place.bottom;
         } else if (!item->object && std::ranges::any_of(neighbours(), isCrossed)) {

@@ -225,6 +225,14 @@ TEST_F(RtfLines, wordsBreakWhereTheyDoOnThePage)
     }
 }
 
+TEST_F(RtfLines, linesOfTwoColumnsPushNoneDown)
+{
+    addText(u"Kent", {0, 300, 2000, 530});
+    addText(u"York", {5000, 460, 7000, 690});
+    addText(u"Bath", {0, 620, 2000, 850});
+    EXPECT_EQ(findMissing("'Kent' 0.. x 300; 'York' 5000.. x 460; 'Bath' 0.. x 620"), "");
+}
+
 TEST_F(RtfLines, aLineBelowATitleStaysOneLineWhenTheTitlesFrameIsHigh)
 {
     addText(u"Title", {0, 0, 9000, 700});
