@@ -337,9 +337,11 @@ GlyphNumber Typeface::findJapaneseForm(GlyphNumber number)
 {
     const Glyph glyph = getGlyph(number);
     const char32_t character = glyph.face->getCharacter(glyph.index);
+    // Characters may share a glyph. One that the own face has isn't the one for which the fallback was taken.
+    const bool isKnown = character && !(m_face && m_face->has(character));
     FontStyle style = m_style;
     style.region = HanRegion::japan;
-    const InstalledFace* face = character ? FontDirectory::get().findFor(character, style) : nullptr;
+    const InstalledFace* face = isKnown ? FontDirectory::get().findFor(character, style) : nullptr;
     hb_codepoint_t index = 0;
     if (!face || !hb_font_get_nominal_glyph(face->getShapingFont(), character, &index))
         return number;

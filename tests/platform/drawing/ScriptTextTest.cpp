@@ -103,16 +103,19 @@ TEST(ScriptText, findsTheLanguage)
 
 TEST(ScriptText, drawsJapaneseForms)
 {
-    auto outline = [](std::uint8_t characterSet) {
+    auto outline = [](std::uint8_t characterSet, std::u16string_view text = u"直") {
         const std::shared_ptr<Font> font = findFont({.height = -100, .characterSet = characterSet, .face = u"Arial"});
         GlyphLine line;
-        font->shapeLine(u"直", line);
+        font->shapeLine(text, line);
         return font->getOutline(line.glyphs.at(0)).points;
     };
     constexpr std::uint8_t chinese = 134;
     const auto usual = outline(defaultCharacterSet), japanese = outline(japaneseCharacterSet);
     EXPECT_NE(usual, japanese);
+    constexpr std::u16string_view middleDot = u"・"; // Fonts may use its glyph for the dot of Latin letters, too.
+    const auto dot = outline(defaultCharacterSet, middleDot);
     drawJapaneseForms(true);
+    EXPECT_EQ(outline(defaultCharacterSet, middleDot), dot);
     EXPECT_EQ(outline(defaultCharacterSet), japanese);
     EXPECT_EQ(outline(chinese), usual);
     drawJapaneseForms(false);
