@@ -35,6 +35,15 @@ TEST_F(RtfTables, boxesToTickAreAsHighAsOnThePage)
     }
 }
 
+TEST_F(RtfTables, aBoxIsSeenWhenTheTextsOnItAndBesideItBeginALittleHigher)
+{
+    addText(u"I would like to", {0, 300, 4000, 530});
+    addBox({0, 700, 200, 900});
+    addText(u"X", {0, 660, 220, 910});
+    addText(u"row on Tuesdays", {360, 680, 5000, 910});
+    EXPECT_EQ(findMissing("frame 0..200 x 700..900; 'row on Tuesdays' 360.. x 680"), "");
+}
+
 TEST_F(RtfTables, aTitleOnTheLineOfAFrameHidesThatPartOfIt)
 {
     addBox({0, 200, 9000, 1000});
