@@ -116,6 +116,7 @@ void CellMaker::beginPage()
     m_formats.clear();
     m_pictures.clear();
     m_texts.clear();
+    m_shownObject = nullptr;
 }
 
 // Returns how much further from the edge the first line of a paragraph begins than the others.
@@ -203,6 +204,15 @@ std::u16string CellMaker::fillGaps(std::u16string_view text, const pages::Object
 
 std::u16string_view CellMaker::getShownText(const pages::Object& object)
 {
+    if (m_shownObject != &object) {
+        m_shownText = makeShownText(object);
+        m_shownObject = &object;
+    }
+    return m_shownText;
+}
+
+std::u16string_view CellMaker::makeShownText(const pages::Object& object)
+{
     const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
     std::u16string_view text = getWholeText(object);
     auto isIndented = [](const pages::Paragraph& paragraph) { return paragraph.firstLineIndent > 0; };
@@ -272,6 +282,7 @@ bool CellMaker::takeFurtherLines(const pages::Object& object, std::u16string_vie
 xls::Cell CellMaker::makeCell(const pages::Object& object)
 {
     xls::Cell cell;
+    m_shownObject = nullptr; // Another object may have had this address.
     const std::u16string_view shown = getShownText(object);
     if (object.field && putValue(cell, *object.field, shown))
         // What doesn't fit would show as ###. Without a format, a number is only rounded.
@@ -547,6 +558,7 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     double highestLine = 0;
     double reserveForOne = 0;
     std::int32_t linesOnPage = 0; // of a plain value
+    m_shownObject = nullptr;
     const pages::Text joined = wraps && comesLineByLine(object) ? joinLines(object) : pages::Text();
     for (const pages::Paragraph& paragraph : joined.isEmpty() ? object.text.paragraphs : joined.paragraphs) {
         const bool isHigh = hasHighLetters(paragraph);

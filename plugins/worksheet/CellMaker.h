@@ -48,6 +48,7 @@ private:
     std::u16string fillGaps(
         std::u16string_view text, const pages::Object&, const pages::Paragraph&, const TabColumns& = {}) const;
     std::u16string_view getShownText(const pages::Object&); // is valid until m_text changes
+    std::u16string_view makeShownText(const pages::Object&); // likewise
     std::u16string_view getWholeText(const pages::Object&); // likewise, with tabs
     bool takeFurtherLines(const pages::Object&, std::u16string_view shown);
     bool putValue(xls::Cell&, const pages::Field&, std::u16string_view shown);
@@ -74,6 +75,8 @@ private:
     std::map<std::pair<const plat::Picture*, pages::Colour>, std::optional<std::size_t>>
         m_pictures; // on their backgrounds
     std::u16string m_text; // the last text that was put together
+    const pages::Object* m_shownObject = nullptr; // whose text is m_shownText, until m_text changes
+    std::u16string_view m_shownText;
     std::deque<std::u16string> m_texts; // those that are in cells
 };
 

@@ -157,6 +157,8 @@ void PageCells::makeRows(Sections sections)
 
 void PageCells::widen(std::size_t row, std::size_t lastColumn)
 {
+    if (lastColumn < m_isTaken[row].size())
+        return;
     block.rows[row].cells.resize(std::max(block.rows[row].cells.size(), lastColumn + 1));
     m_isTaken[row].resize(block.rows[row].cells.size());
 }

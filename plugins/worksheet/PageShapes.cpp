@@ -104,6 +104,8 @@ bool hasSeveralLines(const pages::Object& object)
 // Frames that touch have a line in common, so their cells end in its middle.
 static TwipRect reachToLines(const pages::Object& object, const pages::Section& section)
 {
+    if (!object.border.hasLines())
+        return object.rect;
     auto getDistance = [&](VXLineStyle style) {
         const Twips thickness = getBox(object).getThickness(style);
         return thickness > 0 ? object.border.gap + thickness / 2 : 0;
