@@ -39,10 +39,10 @@ void appendWrapped(TextLines& lines, std::u16string_view paragraph, std::size_t 
     }
 }
 
-// Breaks a text at its line ends, and with a width also between words.
-TextLines breakLines(std::string text, std::optional<std::size_t> width)
+// Breaks a text at its line ends, and with a width also between words. The lines replace those that are there.
+void breakLines(TextLines& lines, std::string text, std::optional<std::size_t> width)
 {
-    TextLines lines;
+    lines.clear();
     bool isPlain = true;
     for (char& c : text) {
         c = c == '\t' ? ' ' : c;
@@ -64,7 +64,6 @@ TextLines breakLines(std::string text, std::optional<std::size_t> width)
         }
     }
     std::ranges::for_each(lines, trimRight);
-    return lines;
 }
 
 // Puts a text into the blanks at its column, if it leaves one at both sides.
@@ -285,7 +284,7 @@ protected:
                     first = std::max(first, column.end);
             }
             for (const QPFObjectRecord* object : line) {
-                const Block block = render(*object);
+                const Block& block = render(*object);
                 isBlank = isBlank && std::ranges::all_of(block.lines, &std::string::empty);
                 columns.push_back({object->left, object->left + object->width, place(lines, first, *object, block)});
                 end = std::max(end, columns.back().end);
@@ -465,17 +464,18 @@ private:
         addSection(lines, format);
     }
 
-    Block render(const QPFObjectRecord& object)
+    // Returns what exists until the next object is rendered.
+    const Block& render(const QPFObjectRecord& object)
     {
         const QPFObjectFormatRecord format = getFormat(object);
         if (!format.isShown.value)
-            return {};
+            return m_block = {};
         if (isInPlace(object))
-            return {collect([&] { exportSubreport(*object.subreport); })};
+            return m_block = {collect([&] { exportSubreport(*object.subreport); })};
         if (object.kind == QPFObjectKind::grid) {
             GridLines lines;
             readGrid(object, {}, [&](std::vector<GridEntry>& line) { lines.push_back(std::move(line)); });
-            return {alignGrid(lines)};
+            return m_block = {alignGrid(lines)};
         }
 
         std::string text;
@@ -489,7 +489,10 @@ private:
         const bool isTurned = format.rotation.value != 0;
         const bool wraps = format.canGrow.value || toLines(isTurned ? object.width : object.height) > 1;
         const std::size_t width = toColumns(isTurned ? object.height : object.width);
-        return {breakLines(text, wraps ? std::optional(width) : std::nullopt), alignment, isTurned};
+        breakLines(m_block.lines, std::move(text), wraps ? std::optional(width) : std::nullopt);
+        m_block.alignment = alignment;
+        m_block.isTurned = isTurned;
+        return m_block;
     }
 
     // Returns the line below the object.
@@ -528,6 +531,7 @@ private:
 
     const std::int64_t m_charactersPerInch;
     std::unordered_map<const QPFSectionRecord*, std::vector<Stretch>> m_pictures;
+    Block m_block; // of the last object; the next one uses its memory
     TextLines m_sectionLines;
     Underlay m_underlay;
     Underlay m_nextUnderlay; // once the section is left
