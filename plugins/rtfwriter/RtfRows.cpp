@@ -66,7 +66,8 @@ static std::vector<Things> cutIntoRows(Things things)
         const Twips overlap = std::min(overlapOfNeighbours, place.height() / 2);
         if (rows.empty() || !rows.back()[0]->object || place.top >= reach - std::min(near, overlap)
             || (place.top >= reach - overlap && std::ranges::none_of(neighbours(), isBeside))) {
-            rows.emplace_back();
+            if (rows.emplace_back(); rows.size() == 1) // Most things are in one row.
+                rows[0].reserve(things.size());
             reach = place.bottom;
         } else if (!item->object && std::ranges::any_of(neighbours(), isCrossed)) {
             continue;
