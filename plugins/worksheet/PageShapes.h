@@ -66,7 +66,9 @@ private:
     void collect(const pages::Section&, const pages::Object* subreport);
     const pages::Object& takeOutOfFrame(const pages::Object&, const pages::Section&);
     static void separateFromSection(const pages::Section&, std::span<PageItem>);
-    TwipRect getPlace(const pages::Object&, const pages::Section&, const pages::Object* subreport) const;
+    using Details = DetailObjects::mapped_type;
+    TwipRect getPlace(
+        const pages::Object&, const pages::Section&, const pages::Object* subreport, const Details*) const;
     std::size_t findGridEdge(Twips);
     std::size_t findStartOfPiece(Twips left);
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
