@@ -108,6 +108,16 @@ TEST_F(RtfTables, framesALittleApartStayApart)
         "");
 }
 
+// As between the articles of a catalogue.
+TEST_F(RtfTables, aLineALittleBelowAnUprightOneIsKept)
+{
+    page.put(u"Height", 1200);
+    addText(u"Kettle", {100, 100, 3000, 340});
+    addLine({4000, 0, 4000, 900});
+    addLine({0, 980, 9000, 980});
+    EXPECT_EQ(findMissing("line 4000 x 0..900; line 0..9000 x 980; 'Kettle' 100.. x 100"), "");
+}
+
 // As in a pedigree. In tables of their own, neighbours would have two lines between them.
 TEST_F(RtfTables, boxesThatTouchAreOneTable)
 {
