@@ -460,19 +460,24 @@ void RowLayout::makeRoomForTexts(
     }
 }
 
-// A colour behind several texts, such as that of a heading bar, goes on between them.
-static void paintBehind(std::span<xls::Row> row, std::span<const CellSource> sources, const pages::Section& section,
+// A colour behind several texts, such as that of a heading bar, goes on between them. What stands beside it on the page
+// interrupts it.
+static void paintBehind(std::span<xls::Row> row, std::vector<CellSource> sources, const pages::Section& section,
     const pages::Content& content)
 {
+    std::ranges::sort(sources, {}, &CellSource::column);
     auto paintAround = [&](const TwipRect& rect, const pages::Border& border) {
         if (border.background == pages::noColour)
             return;
-        auto columns = sources | std::views::filter([&](const CellSource& source) {
-            return !source.object->rect.intersectionWith(rect).isEmpty() && !hasOnlyBlanks(*source.object)
-                && liesIn(findWords(*source.object), rect);
-        }) | std::views::transform(&CellSource::column);
-        if (columns.begin() != columns.end())
-            paint(row, {0, 0, std::ranges::min(columns), std::ranges::max(columns)}, {.background = border.background});
+        const CellSource* before = nullptr;
+        for (const CellSource& source : sources) {
+            const bool standsOnIt = !source.object->rect.intersectionWith(rect).isEmpty()
+                && !hasOnlyBlanks(*source.object) && liesIn(findWords(*source.object), rect);
+            if (standsOnIt)
+                paint(row, {0, 0, before ? before->column : source.column, source.column},
+                    {.background = border.background});
+            before = standsOnIt ? &source : nullptr;
+        }
     };
     for (const pages::Drawing& drawing : content.drawings)
         paintAround(drawing.rect, drawing.border);
@@ -493,7 +498,7 @@ void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, c
         m_cells.cutAsOnPage(block.rows, {0, 0, column, column}, *source.object);
     }
     paint(block.rows, {.lastColumn = cells.size() - 1}, {.background = section.background});
-    paintBehind(block.rows, sources, section, subreport ? *subreport->subreport : *m_page);
+    paintBehind(block.rows, {sources.begin(), sources.end()}, section, subreport ? *subreport->subreport : *m_page);
     for (const CellSource& source : sources) {
         const auto merged = std::ranges::find(block.mergedRanges, source.column, &xls::Range::firstColumn);
         const std::size_t last = merged == block.mergedRanges.end() ? source.column : merged->lastColumn;
