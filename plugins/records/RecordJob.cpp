@@ -198,6 +198,22 @@ static bool isLeftToHandler(const QPFObjectRecord* object)
     return object->format->isShown.formula && !*object->format->isShown.formula;
 }
 
+// Whether a text only gives others their colour, as that of a heading bar does.
+static bool isBehindOthers(const QPFObjectRecord& text, const QPFSectionRecord& section)
+{
+    auto isBlank = [](const QPFTextElementRecord* element) {
+        return element->kind == QPFTextElementRecord::Kind::run
+            && std::u16string_view(element->run->text).find_first_not_of(u' ') == std::u16string_view::npos;
+    };
+    auto liesOnIt = [&](const QPFObjectRecord* other) {
+        return other != &text && other->left >= text.left && other->left + other->width <= text.left + text.width
+            && other->top >= text.top && other->top < text.top + text.height;
+    };
+    return text.kind == QPFObjectKind::text && std::ranges::all_of(text.text->paragraphs, [&](auto* paragraph) {
+        return std::ranges::all_of(paragraph->elements, isBlank);
+    }) && std::ranges::any_of(section.objects, liesOnIt);
+}
+
 const std::vector<RecordJob::Line>& RecordJob::getDesignedLines(const QPFSectionRecord& section)
 {
     constexpr std::int32_t halfLine = 120;
@@ -210,7 +226,7 @@ const std::vector<RecordJob::Line>& RecordJob::getDesignedLines(const QPFSection
     std::ranges::copy_if(section.objects, std::back_inserter(objects), [&](const QPFObjectRecord* object) {
         using enum QPFObjectKind;
         return (object->kind == field || object->kind == text || object->kind == subreport || object->kind == grid)
-            && (object->format->isShown.value || object->format->isShown.formula);
+            && (object->format->isShown.value || object->format->isShown.formula) && !isBehindOthers(*object, section);
     });
     std::ranges::stable_sort(objects, {}, &QPFObjectRecord::top);
     for (const QPFObjectRecord* object : objects) {

@@ -193,7 +193,9 @@ void RowLayout::addSection(const pages::Section& section, const pages::Object* s
     Objects objects;
     for (const pages::Object& object : section.objects) {
         const bool showsText = object.kind == pages::Object::Kind::field || !object.text.paragraphs.empty();
-        if ((showsText || (object.picture && m_wanted.keepsPictures)) && !continueText(object, subreport))
+        const bool isBehindOthers = isEmptyFrame(object) && holdsOthers(object, section); // such as a heading bar
+        if ((showsText || (object.picture && m_wanted.keepsPictures)) && !isBehindOthers
+            && !continueText(object, subreport))
             objects.push_back(&object);
     }
     const bool isChopped = m_wanted.chopsPageHeader && section.kind == pages::Section::Kind::pageHeader;

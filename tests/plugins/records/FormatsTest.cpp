@@ -170,6 +170,17 @@ TEST_F(Formats, headingsStandAboveTheirValues)
         exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Monday\"\t\"Tuesday\"\n\"Meeting\"\n\"Items\"\n"));
 }
 
+TEST_F(Formats, theColourBehindHeadingsIsNoneOfThem)
+{
+    const Late bar = placeText(u"PH", u" ");
+    bar.put(u"Width", 4000);
+    bar.put(u"BackColor", 0x604020);
+    placeText(u"PH", u"Name");
+    placeText(u"PH", u" ", 1440); // a column without a heading
+    placeText(u"PH", u"Day", 2880);
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), testing::StartsWith("\"Name\",\" \",\"Day\"\r\n"));
+}
+
 TEST_F(Formats, subreportsRunInsideTheirSections)
 {
     const Late object = details()(u"AddSubreportObject", u"Orders", 4800, 0);

@@ -1712,6 +1712,32 @@ TEST_F(Worksheet, headingsAndTotalsStandInTheColumnsOfTheirValues)
     EXPECT_EQ(read(vxEFTExcelDataOnly), "'Name'|'Unit price' / " + items3 + " / |1234.5 / |-0.125");
 }
 
+TEST_F(Worksheet, theColourBehindHeadingsTakesNoColumn)
+{
+    const Late bar = placeText(u"PH", u" ");
+    bar.put(u"Width", 4000);
+    bar.put(u"BackColor", 0x604020);
+    placeText(u"PH", u"Name");
+    placeText(u"PH", u"Unit price", 1440);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcelDataOnly), "'Name'|'Unit price' / " + items3);
+    EXPECT_EQ(read(vxEFTExcel80Tabular), "'Name'|'Unit price' / " + items3);
+    EXPECT_EQ(judge(output, "[style(text).background.fill_pattern for text in ('Name', 'Unit price')]"), "[1, 1]");
+}
+
+// All lines of a record are one row.
+TEST_F(Worksheet, theColourOfAValueLeavesOutTheCellsBetweenItAndTheTextsOnIt)
+{
+    details().put(u"Height", 700);
+    const Late name = details()(u"ReportObjects")[1];
+    name.put(u"Height", 600);
+    name.put(u"BackColor", 0x80E0F0);
+    placeText(u"D", u"shelf 4").put(u"Top", 300);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "[style(x).background.fill_pattern for x in ('shelf 4', 1234.5, 45322.0)]"),
+        "[1, 0, 0]");
+}
+
 TEST_F(Worksheet, totalsAloneHaveColumnsToo)
 {
     groupByKind();
