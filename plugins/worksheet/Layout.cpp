@@ -212,7 +212,8 @@ void collectPlaces(const QPFReportRecord& report, Twips left, bool isSubreport, 
                     continue;
                 const QPFBorderRecord& border = *object->border;
                 const Twips start = left + object->left;
-                const pages::Extent extent {start, start + object->width};
+                const bool isThinBox = object->kind == QPFObjectKind::box && object->width <= widestLine;
+                const pages::Extent extent {start, start + (isThinBox ? 0 : object->width)};
                 if (border.leftLineStyle != vxLSNoLine || border.rightLineStyle != vxLSNoLine
                     || border.backgroundColour != pages::noColour)
                     places.frames.push_back(extent);
@@ -250,7 +251,7 @@ void collectShown(
     const pages::Content& content, const pages::Object* subreport, const GridDesigns& designs, Shown& shown)
 {
     for (const pages::Drawing& drawing : content.drawings) {
-        if (drawing.kind == pages::Drawing::Kind::box)
+        if (drawing.kind == pages::Drawing::Kind::box && drawing.rect.width() > widestLine)
             shown.framed.push_back({drawing.rect.left, drawing.rect.right});
     }
     for (const pages::Section& section : content.sections) {

@@ -40,5 +40,6 @@ inline constexpr Twips usualPadding = 60; // a part of these that a page has, to
 inline constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
 inline constexpr Twips widestThinLine = 25;
 inline constexpr Twips widestMediumLine = 45;
+inline constexpr Twips widestLine = closeToEdge; // A thinner box gets no cells of its own.
 
 } // namespace worksheet

@@ -259,6 +259,21 @@ TEST_F(Worksheet, equalBoxesStayEqual)
     EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([0, 270, 540], [250, 520, 790])");
 }
 
+TEST_F(Worksheet, aBoxAsThinAsALineIsOne)
+{
+    const TwipRect places[] = {{4500, 0, 4530, 900}, {0, 600, 6000, 630}};
+    for (const TwipRect& place : places) {
+        const Late box = section(u"RH")(u"AddBoxObject", place.left, place.top, place.right, place.bottom);
+        box.put(u"LineStyle", +vxLSNoLine);
+        box.put(u"FillColor", 0x3232BE);
+    }
+    placeText(u"RH", u"today", 3400);
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "edges('left') + edges('right'), lines()[:1], {book.xf_list[sheet.cell_xf_index(r, c)].background"
+                  ".fill_pattern for r in range(sheet.nrows) for c in range(sheet.ncols)}"),
+        "([450], [(0, 600)], {0})");
+}
+
 TEST_F(Worksheet, narrowGapsBetweenFramesKeepTheirWidth)
 {
     section(u"RH")(u"AddBoxObject", 80, 80, 9000, 900);
