@@ -93,6 +93,7 @@ struct PFReportObjectInfo {
     bool mayOutgrowFrame = false;
     Twips roomLeft = 0;
     Twips roomRight = INT32_MAX;
+    Twips laterLeft = 0; // roomLeft as far as it is due to objects that are formatted after the text
     // Text objects that are the same for every record share one layout. It is made on first use.
     bool isConstantText = false;
     mutable std::shared_ptr<const RDScriptTextLayout> constantLayout;

@@ -376,18 +376,7 @@ void PFSectionFormatter::finishObjects()
 
 void PFSectionFormatter::widen(PFFormattedReportObject& object)
 {
-    const TwipRect own = object.getRect();
-    Twips first = 0;
-    Twips last = std::max(m_request.sectionWidth, own.right);
-    for (const PFObjectPtr& other : m_section.getObjects()) {
-        const TwipRect seen = other->getSeenRect();
-        if (other.get() == &object || other->isBlank() || !isBeside(seen, own))
-            continue;
-        if (seen.left < own.left)
-            first = std::max(first, std::min(seen.right, own.left));
-        if (seen.right > own.right)
-            last = std::min(last, std::max(seen.left, own.right));
-    }
+    const auto [first, last] = object.findRoomBeside(m_request);
     object.widen(first, last);
 }
 

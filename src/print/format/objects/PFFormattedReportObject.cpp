@@ -54,6 +54,23 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
     return KTRStoreError(codes::notSupported);
 }
 
+std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(const PFObjectRequest& request) const
+{
+    const TwipRect own = getRect();
+    Twips first = 0;
+    Twips last = std::max(request.sectionWidth, own.right);
+    for (const PFObjectPtr& other : *request.objects) {
+        const TwipRect seen = other->getSeenRect();
+        if (other.get() == this || other->isBlank() || !isBeside(seen, own))
+            continue;
+        if (seen.left < own.left)
+            first = std::max(first, std::min(seen.right, own.left));
+        if (seen.right > own.right)
+            last = std::min(last, std::max(seen.left, own.right));
+    }
+    return {first, last};
+}
+
 // Formulas move and widen an object by hundredths of a twip.
 static Twips adjust(Twips length, double hundredths, Twips least)
 {

@@ -27,6 +27,7 @@ struct PFObjectRequest {
     PFFormattedValue& scratchValue; // reused, so that formatting a value allocates nothing
     const PFContinuation& previous; // what earlier pages left of this section
     PFContinuation& next; // receives the states of objects that are cut
+    const std::pmr::vector<PFObjectPtr>* objects = nullptr; // the section's, as far as they are formatted
     DSReportParameters* reportParameters = nullptr;
     const PFContinuation* following = nullptr; // what an earlier pass over this page left for the next page
     Twips bottomLimit = 0; // in the section's part on this page
@@ -104,6 +105,7 @@ public:
     // Returns whether a value that can't be cut is wider than its frame, which nobody has sized.
     virtual bool lacksWidth() const { return false; }
     virtual void widen(Twips /*first*/, Twips /*last*/) { } // if the value has room there
+    std::pair<Twips, Twips> findRoomBeside(const PFObjectRequest&) const; // up to what the formatted objects show
     virtual bool shiftsLaterObjects() const; // in a section with relative positions
     virtual PFObjectPtr clone(std::pmr::memory_resource&) const { return nullptr; } // null if it can't be repeated
     virtual void setHorizontalPageNumber(std::uint32_t /*number*/, std::uint32_t /*count*/, std::pmr::memory_resource&)
