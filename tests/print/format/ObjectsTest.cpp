@@ -210,6 +210,24 @@ page 1
 )");
 }
 
+TEST(Texts, endAtTheEdgeOfThePaperInASubreportThatSticksOut)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values ('a');"
+                        "create table s (name varchar(9), item varchar(99));"
+                        "insert into s values ('a', 'one two three four five six seven')");
+    TestPages run(data, {5000, 9 * line});
+    TestPages::Subreport inner = run.putSubreport(run.report.details(), data, {3000, 0, 8000, line});
+    addText(run, inner.builder, u"s.item", {0, 600, 900, 600 + line});
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  D at 0,0 size 5000x1060
+    Subreport at 3000,0 size 5000x1060
+      D at 3000,0 size 5000x1060
+        Field at 3000,0 size 700x240 "one two three four five six seven"
+        Text at 3000,600 size 1732x460 ": one two three four" "five six seven"
+)");
+}
+
 // Otherwise they would show "####". The edge at which they are aligned stays.
 TEST(Fields, thatNobodyHasSizedTakeTheRoomBesideThem)
 {

@@ -247,6 +247,8 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     setup.isEmbedded = true;
     setup.isRestLost = !mayContinue || request.isRestLost;
     setup.left = request.sectionLeft + getContentRect().left;
+    if (const Twips onPaper = request.sectionWidth - getContentRect().left; onPaper > 0)
+        setup.widthOnPaper = std::min(frame.width, onPaper);
     setup.mayBeAtTop = request.isAtTop;
     setup.mayMoveFirstGroup = !request.isAtTop && mayContinue && !request.isBlankCheck && !continuedFromPreviousPage;
     setup.wholeHeight = request.pageHeight - getVerticalInsets();
