@@ -12,7 +12,7 @@ static bool isOneOf(std::u16string_view word, std::initializer_list<std::u16stri
 static bool isOfWord(char16_t unit)
 {
     return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z') || (unit >= u'0' && unit <= u'9')
-        || unit >= 0x80 || unit == u'_' || unit == u'@';
+        || unit >= 0x80 || unit == u'_';
 }
 
 static bool isDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
@@ -120,6 +120,8 @@ QECode QERefuseAccountChange(std::u16string_view sql)
     for (auto end = sql.begin(); end != sql.end();) {
         const auto start = std::find_if(end, sql.end(), isOfWord);
         end = std::find_if_not(start, sql.end(), isOfWord);
+        if (start != sql.begin() && start[-1] == u'@') // a variable, which may follow a word at once: "set@a = 1"
+            continue;
         const bool isQuoted =
             !canFollowQuote && start != sql.begin() && std::u16string_view(u"'\"`").find(start[-1]) != sql.npos;
         const std::u16string_view word(std::find_if_not(start, end, isDigit), end); // "/*!50000SET" sets something
