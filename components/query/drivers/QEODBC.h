@@ -65,8 +65,9 @@ QEResult<std::u16string_view> QEODBCFindStatement(std::u16string_view sql);
 SQLSMALLINT QEODBCFindIntegerType(SQLHSTMT, std::size_t column);
 
 // Runs a statement once. MariaDB's driver crashes when the connection breaks while it reads the columns of one that it
-// hasn't prepared before.
-SQLRETURN QEODBCRun(SQLHSTMT, const KTString& sql);
+// hasn't prepared before. It also takes the server's words about such a one for a format, and they may quote a value
+// with a "%". So what contains SQL or values of a report is always prepared there.
+SQLRETURN QEODBCRun(SQLHSTMT, const KTString& sql, bool isAlwaysPrepared = false);
 
 // What no driver reports about its server and itself. A server that we don't know has the defaults.
 struct QEODBCServer {

@@ -252,9 +252,9 @@ static KTString readUtf8(SQLHSTMT handle, SQLUSMALLINT column)
     return KTString::fromUtf8(length == SQL_NULL_DATA ? "" : bytes);
 }
 
-SQLRETURN QEODBCRun(SQLHSTMT handle, const KTString& sql)
+SQLRETURN QEODBCRun(SQLHSTMT handle, const KTString& sql, bool isAlwaysPrepared)
 {
-    if (!QEIsSelect(sql))
+    if (!isAlwaysPrepared && !QEIsSelect(sql))
         return SQLExecDirectW(handle, QEToODBC(sql.c_str()), SQL_NTS);
     const SQLRETURN result = SQLPrepareW(handle, QEToODBC(sql.c_str()), SQL_NTS);
     return SQL_SUCCEEDED(result) ? SQLExecute(handle) : result;

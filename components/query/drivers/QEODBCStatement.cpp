@@ -941,7 +941,8 @@ QEResult<bool> QEODBCStatement::openCursor(QEODBCRows kind)
 
 SQLRETURN QEODBCStatement::executeDirectly(SQLHSTMT handle, const KTString& sql)
 {
-    return run(handle, [&sql](SQLHSTMT its) { return QEODBCRun(its, sql); });
+    const bool isAlwaysPrepared = m_database.getServer().isLikeMySQL;
+    return run(handle, [&](SQLHSTMT its) { return QEODBCRun(its, sql, isAlwaysPrepared); });
 }
 
 QECode QEODBCStatement::fetchFromCursor(std::size_t rowCount)
