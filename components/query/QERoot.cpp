@@ -76,9 +76,19 @@ bool QERoot::completeByReports(QEConnectionInfo& named) const
     }
     if (!found)
         return false;
-    found->recordIn(named.getLogonProperties());
-    if (found->isPlaceOfReport)
-        QEMarkAsOfReport(named.getLogonProperties());
+    QEPropertyBag& properties = named.getLogonProperties();
+    std::vector<QERef<QEProperty>> ofHost; // its user and password, which stay its own
+    for (const auto& property : properties.getProperties()) {
+        const KTString text = property->getText();
+        if (!text.isEmpty() && (text == logon.user || text == logon.password))
+            ofHost.emplace_back(property);
+    }
+    found->recordIn(properties);
+    if (found->isPlaceOfReport) {
+        QEMarkAsOfReport(properties);
+        for (const QERef<QEProperty>& property : ofHost)
+            property->setFlags(property->getFlags() & ~qe::ofReportFile);
+    }
     return true;
 }
 

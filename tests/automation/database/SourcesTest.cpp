@@ -724,16 +724,21 @@ TEST_F(Sources, aNewDataObjectReplacesTheRecordsThatWereRead)
 
 TEST_F(Sources, theNamesThatATableTellsSufficeForALogon)
 {
-    tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc");
-    show({u"{customers.name}"});
-    reopen();
-    const Late table = tables()[1];
-    ASSERT_FALSE(table(u"TestConnectivity").isTrue());
-    const Late name = table(u"LogOnServerName"), database = table(u"LogOnDatabaseName");
-    application(u"LogOnServer", u"odbc", name, database, u"tester", u"secret");
-    EXPECT_EQ(print(), "Ada Bob Cy");
-    application(u"LogOffServer", u"odbc", name);
-    EXPECT_FALSE(table(u"TestConnectivity").isTrue());
+    for (const char16_t* host : {u"127.0.0.1", u"localhost"}) { // where only the host's own password counts
+        KTString text = getServerShop();
+        text.replace(u"127.0.0.1", host);
+        tables()(u"Add", u"customers", Variant(), Variant(text.view()), Variant(), u"odbc");
+        show({u"{customers.name}"});
+        reopen();
+        const Late table = tables()[1];
+        ASSERT_FALSE(table(u"TestConnectivity").isTrue());
+        const Late name = table(u"LogOnServerName"), database = table(u"LogOnDatabaseName");
+        application(u"LogOnServer", u"odbc", name, database, u"tester", u"secret");
+        EXPECT_EQ(print(), "Ada Bob Cy");
+        application(u"LogOffServer", u"odbc", name);
+        EXPECT_FALSE(table(u"TestConnectivity").isTrue());
+        report = application(u"NewReport");
+    }
 }
 
 TEST_F(Sources, aDeletedPropertyLeavesNoSessionBehind)
