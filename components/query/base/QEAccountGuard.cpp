@@ -29,6 +29,15 @@ static bool beginsWithComment(std::u16string_view sql)
         || sql.starts_with(u'{') || sql.starts_with(u'}');
 }
 
+// Whether a comment begins or ends where PostgreSQL's driver leaves out a brace, as in "/}*".
+static bool joinsComment(char16_t before, std::u16string_view rest)
+{
+    if (before != u'-' && before != u'/' && before != u'*')
+        return false;
+    rest.remove_prefix(std::min(rest.find_first_not_of(u"{}"), rest.size()));
+    return rest.starts_with(before == u'/' ? u'*' : before == u'*' ? u'/' : u'-');
+}
+
 // PostgreSQL's driver makes "alter" of "al}ter", "al{d ter}" and "{fn al ter}". Only a brace that stands apart and
 // holds a text, or the name and the bracket of a function, can't join words.
 static bool joinsWords(std::u16string_view sql)
@@ -37,6 +46,8 @@ static bool joinsWords(std::u16string_view sql)
     for (std::size_t i = sql.find_first_of(braces); i != sql.npos; i = sql.find_first_of(braces, i + 1)) {
         const char16_t before = i > 0 ? sql[i - 1] : u' ';
         std::u16string_view rest = sql.substr(i + 1);
+        if (joinsComment(before, rest))
+            return true;
         if (sql[i] == u'}') {
             if (!isDigit(before) && !rest.empty() && isOfWord(rest.front())) // "x{2}y" is a pattern, and no keyword
                 return true;
@@ -45,11 +56,14 @@ static bool joinsWords(std::u16string_view sql)
         rest = skipBlanks(rest);
         if (rest.starts_with(u'?')) // Nothing is bound for the result of "{? = call f()}", and the driver can crash.
             return true;
-        const std::u16string_view kind = rest.substr(0, rest.find_first_of(blankSigns));
+        const std::u16string_view start = rest.substr(0, 3); // The longest kind has two letters.
+        const std::u16string_view kind = start.substr(0, start.find_first_of(blankSigns));
         if (!isOneOf(kind, {u"FN", u"D", u"T", u"TS"}))
             continue;
         rest = skipBlanks(rest.substr(kind.size()));
         const bool isFunction = isOneOf(kind, {u"FN"});
+        if (isFunction && isOneOf(rest.substr(0, 1), {u"-", u"/", u"*"})) // "-{fn -f()}" becomes a comment.
+            return true;
         if (isFunction)
             rest = skipBlanks(rest.substr(std::min(rest.find_first_of(u"( \t\r\n\v\f"), rest.size())));
         if (isOfWord(before) || before == u'}' || !rest.starts_with(isFunction ? u'(' : u'\''))

@@ -783,6 +783,9 @@ TEST(ServerStatements, leaveUsersAndTheirRightsAsTheyAre)
              u"select 1; drop {?user reader",
              u"select 1; dr{fn pi()op role reader",
              u"select 1; drop {fn pi() role reader",
+             u"select '{d '''; create /}* x */ user reader",
+             u"select '{d '''; create -}}- x\n user reader",
+             u"create /{fn *f()}*/ user reader",
              u"{call f({ ? = call g()})}", // would crash it
              u"select 1; { fn rev oke } all on t from reader",
              u"create schema \"x\"revoke all on t from reader",
