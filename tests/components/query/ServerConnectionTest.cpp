@@ -790,6 +790,13 @@ TEST(ServerStatements, leaveUsersAndTheirRightsAsTheyAre)
              u"select 1; { fn rev oke } all on t from reader",
              u"create schema \"x\"revoke all on t from reader",
              u"begin not atomic declare exit handler for sqlstate '42S02'revoke all on t from reader; end",
+             u"drop owned by reader", // revokes what it was granted
+             u"reassign/**/owned by reader to writer",
+             u"alter table t owner /* /* */ */ to reader",
+             u"alter table t disable row level -- x\n security",
+             u"drop policy own on t",
+             u"alter function f() security definer",
+             u"alter routine f() security definer",
          })
         EXPECT_TRUE(QERefuseAccountChange(statement).failed()) << KTString(statement).toUtf8();
     for (const std::u16string_view statement : {
@@ -799,6 +806,7 @@ TEST(ServerStatements, leaveUsersAndTheirRightsAsTheyAre)
              u"set@copy = 1, @password = 1; select replace(user, 'a', 'b'), password from t where name = 'Grant'",
              u"drop table if exists t; create temporary table t as select user, role from x group by 1, 2; table t",
              u"insert into seen values (1) on conflict do nothing; select 1",
+             u"create temporary table t as select owner, level /* of both */ from policy where owned; table t",
              u"{call change_user('alter')}",
              u"set @a = '{\"role\": {\"create\": [1]}}'; select {fn ucase(user)}, {d '2026-12-31'} from t where a ~ "
              u"'x{2}y'",
