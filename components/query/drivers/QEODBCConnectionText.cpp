@@ -309,9 +309,12 @@ static std::u16string_view unwrapStatement(std::u16string_view sql)
 // driver about quotes, so these don't count.
 static bool canBeginLater(std::u16string_view sql, std::u16string_view beginning)
 {
-    constexpr std::u16string_view ends = u" \t\r\n\v\f;/{"; // of what the driver leaves out before a statement
+    constexpr std::u16string_view ends = u" \t\r\n\v\f;/{!"; // of what can stand before a statement
+    bool canBegin = false;
     for (std::size_t i = std::min(sql.find(u';'), sql.size()); i < sql.size(); ++i) {
-        if (ends.find(sql[i]) != ends.npos && plat::equalsIgnoreCase(sql.substr(i + 1, beginning.size()), beginning))
+        const bool isDigit = sql[i] >= u'0' && sql[i] <= u'9';
+        canBegin = ends.find(sql[i]) != ends.npos || (canBegin && isDigit); // "/*!50000LOAD" loads something
+        if (canBegin && plat::equalsIgnoreCase(sql.substr(i + 1, beginning.size()), beginning))
             return true;
     }
     return false;
