@@ -277,7 +277,7 @@ TEST_F(Hostile, connectionsAreRefused)
 {
     const std::string maria = DatabaseServer::mariaDb().getConnectionText();
     EXPECT_THAT(renderOn(u"odbc", maria + ";InitStmt={load data local infile '/etc/passwd' into table t}"),
-        refusedWith("can't run such a statement"));
+        refusedWith("not run this: load data"));
     EXPECT_THAT(renderOn(u"odbc", "FILEDSN=/dev/zero"), refusedWith("/dev/zero"));
     EXPECT_THAT(renderOn(u"sqlite", "Data File=/dev/zero"), refusedWith("/dev/zero"));
     EXPECT_THAT(renderOn(u"sqlite", "Data File=/dev/stdin"), refusedWith("/dev/stdin"));
@@ -459,7 +459,7 @@ TEST_F(Hostile, commandsOnServersWaitForNoData)
 {
     addCommand("Provider=MSDASQL.1;" + getServerShop().toUtf8());
     saveCommand(u"select 12345678 as n; copy orders from stdin");
-    EXPECT_THAT(renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester"), refusedWith("A report can't"));
+    EXPECT_THAT(renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester"), refusedWith("not run this: copy"));
 }
 
 TEST_F(Hostile, commandsOnServersSendNoFiles)

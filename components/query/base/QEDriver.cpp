@@ -1,5 +1,6 @@
 #include "query/base/QEDriver.h"
 
+#include "platform/files/Text.h"
 #include "query/base/QESQLScanner.h"
 
 KTString QETableInfo::getQualifiedName() const

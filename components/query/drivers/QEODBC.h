@@ -57,7 +57,7 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV, const QELogon&);
 
 // Returns the part of the text that MariaDB's or MySQL's driver shall get, or refuses it. Their client library sends
 // any file that the server asks for when a statement begins with "load", and a report may name any server. So the text
-// that is returned begins with another word that we know, and leaves nothing for the driver to remove.
+// that is returned begins with another word, and leaves nothing for the driver to remove.
 QEResult<std::u16string_view> QEODBCFindStatement(std::u16string_view sql);
 
 // MariaDB's driver takes as much of the stack for the digits of a whole number as the server tells it to. So they are

@@ -2,7 +2,7 @@
 
 #include "ktlib/base/KTScope.h"
 #include "query/QETable.h"
-#include "query/base/QEAccountGuard.h"
+#include "query/base/QEStatementGuard.h"
 #include "query/base/QEAlignment.h"
 #include "query/base/QEPatience.h"
 #include "query/run/QEQueryBurst.h"
@@ -137,7 +137,7 @@ QECode QERun::prepare(const QERunStep& step)
     const QEPatience patience(hasToEnd);
     return ask(step, database, [&]() -> QECode {
         if (step.session && step.session->getDriver().keepsTraces()) // It may be a report's own SQL.
-            TRY(QERefuseAccountChange(step.text.sql));
+            TRY(QERefuseUnlistedStatements(step.text.sql, database.getDialect().syntax));
         m_statement = TRY(QEPrepareTyped(database, step.text));
         m_sql = step.text.sql;
         return {};

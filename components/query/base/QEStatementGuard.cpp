@@ -1,0 +1,193 @@
+#include "query/base/QEStatementGuard.h"
+
+#include "platform/files/Text.h"
+
+using Syntax = QEDialect::Syntax;
+
+static constexpr std::u16string_view blanks = u" \t\r\n\v\f";
+
+static bool isOfWord(char16_t unit)
+{
+    return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z') || (unit >= u'0' && unit <= u'9')
+        || unit >= 0x80 || unit == u'_';
+}
+
+static std::u16string_view skip(std::u16string_view text, std::u16string_view signs)
+{
+    return text.substr(std::min(text.find_first_not_of(signs), text.size()));
+}
+
+static std::u16string_view readWord(std::u16string_view text)
+{
+    return text.substr(0, std::ranges::find_if_not(text, isOfWord) - text.begin());
+}
+
+static bool isOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words)
+{
+    return std::ranges::any_of(words, [word](auto each) { return plat::equalsIgnoreCase(word, each); });
+}
+
+// These return the length of what a text begins with, or 0 if a server, its driver or a setting may read it
+// otherwise.
+
+static std::size_t lengthOfQuoted(std::u16string_view text)
+{
+    const std::size_t end = text.find(text.front(), 1);
+    const std::u16string_view content = text.substr(1, end - 1);
+    // Some character sets take a "`" for the second half of the letter before it.
+    const bool isSplit = text.front() == u'`' && !content.empty() && content.back() >= 0x80;
+    return end == text.npos || isSplit || content.find(u'\\') != content.npos ? 0 : end + 1;
+}
+
+static std::size_t lengthOfLine(std::u16string_view text)
+{
+    const std::size_t end = std::min(text.find_first_of(u"\r\n"), text.size());
+    return text.substr(end, 1) != u"\r" || text.substr(end, 2) == u"\r\n" ? end : 0;
+}
+
+static std::size_t lengthOfComment(std::u16string_view text)
+{
+    const std::size_t end = text.find(u"*/", 2);
+    const std::u16string_view content = text.substr(2, end - 2);
+    // Some servers have comments within comments, or run "/*!50000 …*/" and "/*M!…*/".
+    return end == text.npos || content.find(u"/*") != content.npos || content.find(u'!') < 2 ? 0 : end + 2;
+}
+
+// Of "{d '2026-12-31'}", "{fn ucase(" or "{call ". PostgreSQL's driver leaves out other braces, and joins what stands
+// beside them.
+static std::size_t lengthOfEscape(std::u16string_view text)
+{
+    std::u16string_view rest = skip(text.substr(1), blanks);
+    const std::u16string_view kind = readWord(rest);
+    rest = skip(rest.substr(kind.size()), blanks);
+    if (isOneOf(kind, {u"D", u"T", u"TS"}) && rest.starts_with(u'\'')) {
+        rest = skip(rest.substr(1), u"0123456789-:. ");
+        return rest.starts_with(u"'}") ? text.size() - rest.size() + 2 : 0;
+    }
+    const std::u16string_view name = readWord(rest);
+    const bool isFunction = isOneOf(kind, {u"FN"}) && rest.substr(name.size()).starts_with(u'(');
+    return !name.empty() && (isFunction || isOneOf(kind, {u"CALL"})) ? text.size() - rest.size() : 0;
+}
+
+// Of the next comment, quoted text, escape or sign. "before" is the code before it.
+static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view before, bool isMySQL)
+{
+    const char16_t first = sql.front();
+    if (first == u'\'' || first == u'"' || (isMySQL && first == u'`'))
+        return lengthOfQuoted(sql);
+    if (sql.starts_with(u"--")) {
+        // "5--3" is 8 to MariaDB, and 5 to its driver. A statement can't begin with a sign.
+        const std::size_t last = before.find_last_not_of(blanks);
+        const bool isComment = !isMySQL || sql.substr(2, 1) <= u" " || last == before.npos || before[last] == u';';
+        return isComment ? lengthOfLine(sql) : 0;
+    }
+    if (isMySQL && first == u'#')
+        return lengthOfLine(sql);
+    if (sql.starts_with(u"/*"))
+        return lengthOfComment(sql);
+    if (first == u'{')
+        return lengthOfEscape(sql);
+    return first == u'\\' || first == u'$' || (first == u'}' && !before.ends_with(u')')) ? 0 : 1;
+}
+
+// Returns the text without comments and what stands in quotes. From the first sign on that may be read in another way,
+// all counts as code, whatever seems to be quoted.
+static std::u16string findCode(std::u16string_view sql, Syntax syntax)
+{
+    std::u16string code;
+    while (!sql.empty()) {
+        const std::size_t length = lengthOfNext(sql, code, syntax == Syntax::ofMySQL);
+        if (length == 0)
+            return code.append(sql);
+        if (length == 1 || sql.front() == u'{')
+            code.append(sql.substr(0, length));
+        else
+            code += u' ';
+        sql.remove_prefix(length);
+    }
+    return code;
+}
+
+static bool beginsWith(std::u16string_view code, std::u16string_view phrase)
+{
+    while (!phrase.empty()) {
+        const std::u16string_view word = phrase.substr(0, phrase.find(u' '));
+        code = skip(code, blanks);
+        if (!plat::equalsIgnoreCase(code.substr(0, word.size()), word))
+            return false;
+        code.remove_prefix(word.size());
+        phrase = skip(phrase.substr(word.size()), u" ");
+    }
+    return code.empty() || !(isOfWord(code.front()) || code.starts_with(u'{') || code.starts_with(u'}'));
+}
+
+// MariaDB and MySQL have a procedure that runs any text. They find it by its letters, whatever accents these have.
+static constexpr std::u16string_view runner = u"execute_prepared_stmt";
+
+static bool runsText(std::u16string_view sql)
+{
+    auto canBe = [](char16_t unit, char16_t sign) { return unit < 0x80 ? plat::toLower(unit) == sign : sign != u'_'; };
+    return !std::ranges::search(sql, runner, canBe).empty();
+}
+
+// Whether what is set belongs to the session alone. "SET STATEMENT … FOR" runs another statement.
+static bool setsOnlySession(std::u16string_view code)
+{
+    bool hasDefault = false;
+    for (std::u16string_view rest = code; !rest.empty();) {
+        const char16_t before = rest.data() == code.data() ? u' ' : rest.data()[-1];
+        const std::u16string_view word = skip(readWord(rest), u"0123456789"); // "/*!50000password" is one, too.
+        rest.remove_prefix(std::max<std::size_t>(readWord(rest).size(), 1));
+        if (before != u'@' && (isOneOf(word, {u"PASSWORD", u"STATEMENT"}) || (hasDefault && isOneOf(word, {u"ROLE"}))))
+            return false;
+        hasDefault = hasDefault || isOneOf(word, {u"DEFAULT"});
+    }
+    return true;
+}
+
+static bool isListed(std::u16string_view code, Syntax syntax)
+{
+    static constexpr std::u16string_view verbs[] = {u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"DESC",
+        u"DESCRIBE", u"EXPLAIN", u"ANALYZE", u"CALL", u"{ CALL", u"INSERT", u"REPLACE", u"UPDATE", u"DELETE", u"MERGE",
+        u"TRUNCATE", u"CREATE TABLE", u"CREATE OR REPLACE TABLE", u"CREATE TEMPORARY TABLE", u"CREATE TEMP TABLE",
+        u"CREATE OR REPLACE TEMPORARY TABLE", u"CREATE UNLOGGED TABLE", u"CREATE VIEW", u"CREATE OR REPLACE VIEW",
+        u"CREATE TEMPORARY VIEW", u"CREATE TEMP VIEW", u"CREATE INDEX", u"CREATE UNIQUE INDEX", u"DROP TABLE",
+        u"DROP TEMPORARY TABLE", u"DROP VIEW", u"DROP INDEX", u"USE", u"RESET", u"LOCK", u"UNLOCK",
+        u"START TRANSACTION", u"BEGIN TRANSACTION", u"BEGIN ISOLATION", u"BEGIN READ", u"BEGIN WORK", u"COMMIT",
+        u"ROLLBACK", u"SAVEPOINT", u"RELEASE"};
+    // A server of another kind can be reached only if the machine's settings name it. Many need no ";" between
+    // statements, so that nothing but the rights of the user holds there.
+    static constexpr std::u16string_view verbsOfOthers[] = {
+        u"DECLARE", u"EXEC", u"EXECUTE", u"IF", u"WHILE", u"BEGIN", u"PRINT"};
+    auto begins = [code](std::u16string_view phrase) { return beginsWith(code, phrase); };
+    return std::ranges::any_of(verbs, begins)
+        || (syntax == Syntax::standard && std::ranges::any_of(verbsOfOthers, begins))
+        || (begins(u"SET") && setsOnlySession(code)) || isOneOf(plat::trim(code, blanks), {u"BEGIN", u"END"});
+}
+
+QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
+{
+    auto refuse = [](std::u16string_view statement) {
+        constexpr std::size_t longest = 40;
+        return QEFail(qe::databaseError,
+            KTString(u"A report may read and change data, but not run this: ")
+                + plat::trim(statement, blanks).substr(0, longest));
+    };
+    if (runsText(sql))
+        return refuse(runner);
+    const std::u16string code = findCode(sql, syntax);
+    std::u16string_view rest = code;
+    for (std::size_t i = rest.find(u'{'); i != rest.npos; i = rest.find(u'{', i + 1)) {
+        // Nothing is bound for the result of "{? = call f()}", and PostgreSQL's driver can crash.
+        if (syntax == Syntax::ofPostgreSQL && skip(rest.substr(i + 1), blanks).starts_with(u'?'))
+            return refuse(rest.substr(i));
+    }
+    while (!rest.empty()) {
+        const std::u16string_view statement = rest.substr(0, rest.find(u';'));
+        rest.remove_prefix(std::min(statement.size() + 1, rest.size()));
+        const std::u16string_view start = skip(statement, u"( \t\r\n\v\f");
+        if (!start.empty() && !isListed(start, syntax))
+            return refuse(statement);
+    }
+    return {};
+}
