@@ -197,13 +197,21 @@ static bool shiftDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (date == noDate && time == noTime)
         return returnDateTime(evaluator, call, date, time);
 
-    std::int32_t offsets[2] = {}; // of the zone that the date-time is in, and of the other
-    for (int i = 0; i < 2; ++i) {
-        const std::uint32_t status = GetOffsetToUTC(getText(evaluator, call, 2 + i), date, time, offsets[i]);
-        if (status >= 1 && status <= std::size(errors))
-            return evaluator.raiseError(errors[status - 1]);
-    }
-    if (!addIntervals(FLInterval::minute, offsets[0] - offsets[1], date, time))
+    // The other zone may change its clocks while those of the first one show the same time, so it is asked in UTC.
+    auto findOffset = [&](int argument, KTDate day, KTTime clock, plat::ClockKind toldBy, std::int32_t& offset) {
+        const std::uint32_t status = GetOffsetToUTC(getText(evaluator, call, argument), day, clock, offset, toldBy);
+        return status < 1 || status > std::size(errors) || evaluator.raiseError(errors[status - 1]);
+    };
+    std::int32_t offset = 0, otherOffset = 0;
+    if (!findOffset(2, date, time, plat::ClockKind::local, offset))
+        return false;
+    KTDate utcDate = date;
+    KTTime utcTime = time;
+    if (!addIntervals(FLInterval::minute, offset, utcDate, utcTime)) // on the first or the last day of all
+        std::tie(utcDate, utcTime) = std::tuple(date, time);
+    if (!findOffset(3, utcDate, utcTime, plat::ClockKind::utc, otherOffset))
+        return false;
+    if (!addIntervals(FLInterval::minute, offset - otherOffset, date, time))
         return evaluator.raiseError(codes::yearOutOfRange);
     return returnDateTime(evaluator, call, date, time);
 }

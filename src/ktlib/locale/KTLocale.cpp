@@ -1,7 +1,6 @@
 #include "ktlib/locale/KTLocale.h"
 
 #include "ktlib/base/KTText.h"
-#include "platform/locale/Clock.h"
 
 plat::LocaleId GetLocaleID() { return plat::getUserLocale(); }
 
@@ -39,12 +38,13 @@ bool KTIsEraCalendar(KTCalendarType type)
 
 KTString GetMachineTimeZoneString() { return plat::timeZoneText(); }
 
-std::uint32_t GetOffsetToUTC(const KTString& timeZone, KTDate day, KTTime time, std::int32_t& minutes)
+std::uint32_t GetOffsetToUTC(
+    const KTString& timeZone, KTDate day, KTTime time, std::int32_t& minutes, plat::ClockKind toldBy)
 {
     plat::Date date;
     DateToYearMonthDay(day, date.year, date.month, date.day);
     plat::TimeOfDay timeOfDay;
     if (time != noTime)
         TimeToHourMinuteSecond(time, timeOfDay.hour, timeOfDay.minute, timeOfDay.second);
-    return static_cast<std::uint32_t>(plat::utcOffset(timeZone, date, timeOfDay, minutes));
+    return static_cast<std::uint32_t>(plat::utcOffset(timeZone, date, timeOfDay, minutes, toldBy));
 }

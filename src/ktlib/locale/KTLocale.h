@@ -3,6 +3,7 @@
 #include "ktlib/base/KTCode.h"
 #include "ktlib/base/KTString.h"
 #include "ktlib/calendar/KTCalendar.h"
+#include "platform/locale/Clock.h"
 #include "platform/locale/Locale.h"
 
 // Access to the locale that the engine works in, and to the locale items from which formats are built.
@@ -34,6 +35,7 @@ bool KTIsCalendarTypeAvailable(KTCalendarType);
 bool KTIsEraCalendar(KTCalendarType);
 
 KTString GetMachineTimeZoneString();
-// Computes the minutes to add to local time to get UTC. A null time means midnight. Returns the number of a
-// plat::ZoneStatus, which is 0 on success.
-std::uint32_t GetOffsetToUTC(const KTString& timeZone, KTDate, KTTime, std::int32_t& minutes);
+// Computes the minutes to add to local time to get UTC, at a moment that either clock tells. A null time means
+// midnight. Returns the number of a plat::ZoneStatus, which is 0 on success.
+std::uint32_t GetOffsetToUTC(
+    const KTString& timeZone, KTDate, KTTime, std::int32_t& minutes, plat::ClockKind toldBy = plat::ClockKind::local);

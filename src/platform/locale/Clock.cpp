@@ -253,7 +253,7 @@ static std::chrono::sys_time<std::chrono::minutes> momentOf(const Change& change
     return date + minutes(change.minutes);
 }
 
-ZoneStatus utcOffset(std::u16string_view text, Date date, TimeOfDay time, std::int32_t& minutes)
+ZoneStatus utcOffset(std::u16string_view text, Date date, TimeOfDay time, std::int32_t& minutes, ClockKind toldBy)
 {
     Zone zone;
     if (const ZoneStatus status = ZoneParser(text).parse(zone); status != ZoneStatus::ok)
@@ -270,6 +270,10 @@ ZoneStatus utcOffset(std::u16string_view text, Date date, TimeOfDay time, std::i
         auto now = *day + std::chrono::hours(time.hour) + std::chrono::minutes(time.minute);
         auto start = momentOf(zone.start, date.year);
         auto end = momentOf(zone.end, date.year);
+        if (toldBy == ClockKind::utc) {
+            start += std::chrono::minutes(zone.offset);
+            end += std::chrono::minutes(zone.summerOffset);
+        }
         isSummer = start < end ? now >= start && now < end : now >= start || now < end; // south of the equator
     }
     minutes = isSummer ? zone.summerOffset : zone.offset;

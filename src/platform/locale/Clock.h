@@ -30,8 +30,11 @@ enum class ZoneStatus : std::uint32_t {
     badMinute = 7,
 };
 
-// Computes the minutes to add to local time to get UTC, such as 300 for New York in winter. `minutes` is unchanged on
-// failure.
-ZoneStatus utcOffset(std::u16string_view zone, Date, TimeOfDay, std::int32_t& minutes);
+enum class ClockKind : bool { local, utc };
+
+// Computes the minutes to add to local time to get UTC, such as 300 for New York in winter. The moment is told by
+// either clock. `minutes` is unchanged on failure.
+ZoneStatus utcOffset(
+    std::u16string_view zone, Date, TimeOfDay, std::int32_t& minutes, ClockKind toldBy = ClockKind::local);
 
 } // namespace plat

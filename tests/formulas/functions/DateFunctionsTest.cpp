@@ -212,6 +212,34 @@ TEST(DateFunctions, timeZones)
     });
 }
 
+// Each zone's clocks change at a moment of their own.
+TEST(DateFunctions, zonesWhoseClocksChange)
+{
+    const std::string newYork = "\"EST5EDT,M3.2.0,M11.1.0\"", berlin = "\"CET-1CEST,M3.5.0,M10.5.0/3\"";
+    const std::string sydney = "\"AEST-10AEDT,M10.1.0,M4.1.0/3\"", utc = "\"UTC0\"";
+    const struct {
+        const char* time;
+        const std::string& from;
+        const std::string& to;
+        const char* result;
+    } cases[] = {
+        {"2024-03-10 06:59:00", utc, newYork, "2024-03-10 01:59:00"},
+        {"2024-03-10 07:00:00", utc, newYork, "2024-03-10 03:00:00"},
+        {"2024-11-03 05:59:00", utc, newYork, "2024-11-03 01:59:00"},
+        {"2024-11-03 06:00:00", utc, newYork, "2024-11-03 01:00:00"},
+        {"2024-10-27 01:30:00", utc, berlin, "2024-10-27 02:30:00"},
+        {"2024-03-31 00:30:00", newYork, berlin, "2024-03-31 06:30:00"},
+        {"2024-10-05 20:00:00", utc, sydney, "2024-10-06 07:00:00"},
+        {"2024-04-07 02:30:00", sydney, berlin, "2024-04-06 17:30:00"},
+        {"9999-12-31 23:59:59", newYork, newYork, "9999-12-31 23:59:59"}, // stands for "no end"
+    };
+    FLTableInterface table;
+    for (const auto& [time, from, to, result] : cases) {
+        const std::string call = "ShiftDateTime(#" + std::string(time) + "#, " + from + ", " + to + ")";
+        EXPECT_EQ(table.evaluate(call), "#" + std::string(result) + "#") << call;
+    }
+}
+
 TEST(DateFunctions, rangesFollowThePrintDate)
 {
     FLTableInterface table;
