@@ -51,6 +51,12 @@ static UChar32 toUpper(UChar32 character, bool isTurkish)
     return u_toupper(character);
 }
 
+// The first letter of a word. Georgian has capitals only for whole words.
+static UChar32 toTitle(UChar32 character, bool isTurkish)
+{
+    return character < 128 ? toUpper(character, isTurkish) : u_totitle(character);
+}
+
 static UChar32 toLower(UChar32 character, bool isTurkish)
 {
     if (isTurkish && (character == 'I' || character == U'\u0130'))
@@ -61,20 +67,27 @@ static UChar32 toLower(UChar32 character, bool isTurkish)
 }
 
 // UpperCase, LowerCase and ProperCase. Each character stays one character, so that the text doesn't grow. Words begin
-// after anything that is no letter: O'Neil 3Rd.
+// after anything that is no letter: O'Neil 3Rd. A sigma at their end has a form of its own: Γιώργος.
 static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     const std::u16string_view text = getText(evaluator, call, 1);
     KTString& result = startResult(evaluator);
     const bool isTurkish = hasDottedCapital();
-    bool isUpper = call.id != FLFunctionId::LowerCase;
+    bool isInWord = false;
     for (std::size_t i = 0; i < text.size();) {
         UChar32 character;
         U16_NEXT(text.data(), i, text.size(), character);
-        appendCharacter(result, isUpper ? toUpper(character, isTurkish) : toLower(character, isTurkish));
+        if (call.id == FLFunctionId::UpperCase)
+            character = toUpper(character, isTurkish);
+        else if (call.id == FLFunctionId::ProperCase && !isInWord)
+            character = toTitle(character, isTurkish);
+        else if (character == U'Σ' && isInWord && (i == text.size() || !KTIsAlpha(text[i])))
+            character = U'ς';
+        else
+            character = toLower(character, isTurkish);
+        appendCharacter(result, character);
         const bool isMark = (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0; // and belongs to the letter before it
-        if (call.id == FLFunctionId::ProperCase && !isMark)
-            isUpper = !KTIsAlpha(static_cast<char32_t>(character));
+        isInWord = isMark ? isInWord : KTIsAlpha(static_cast<char32_t>(character));
     }
     return returnResult(evaluator, call);
 }

@@ -36,6 +36,9 @@ TEST(StringFunctions, caseAndBlanks)
         {"ProperCase(\"hELLO wORLD\")", "\"Hello World\""},
         {"ProperCase(\"marti\u0301nez\")", "\"Marti\u0301nez\""},
         {"ProperCase(\"o'neil 3rd\")", "\"O'Neil 3Rd\""},
+        {"ProperCase(\"ΓΙΩΡΓΟΣ ΣΑΣΣΑΣ, Σ.\")", "\"Γιωργος Σασσας, Σ.\""},
+        {"LowerCase(\"ΟΔΟΣ 5 Σ\")", "\"οδος 5 σ\""},
+        {"ProperCase(\"თბილისი\")", "\"თბილისი\""},
     });
 }
 
