@@ -44,30 +44,50 @@ std::optional<PFSplitNumber> splitNumber(std::u16string_view text, const PFNumbe
 
 std::optional<PFSplitNumber> splitForeignNumber(std::u16string_view text, std::u16string_view decimal)
 {
-    for (const std::u16string_view thousands : {u".", u",", u" ", u"'"}) {
-        if (thousands == decimal)
-            continue;
-        // Decimals tell which sign is which.
-        std::optional<PFSplitNumber> number = splitNumber(text, {thousands, decimal});
-        if (number && !number->decimals.empty() && std::ranges::all_of(number->whole, plat::isAsciiDigit)
-            && std::ranges::all_of(number->decimals, plat::isAsciiDigit))
-            return number;
+    for (const std::u16string_view point : {decimal, std::u16string_view(u"."), std::u16string_view(u",")}) {
+        for (const std::u16string_view thousands : {u".", u",", u" ", u"'"}) {
+            // The point of another country is known only by the separators before it.
+            if (thousands == point || (point != decimal && text.find(thousands) == text.npos))
+                continue;
+            // Decimals tell which sign is which.
+            std::optional<PFSplitNumber> number = splitNumber(text, {thousands, point});
+            if (number && !number->decimals.empty() && std::ranges::all_of(number->whole, plat::isAsciiDigit)
+                && std::ranges::all_of(number->decimals, plat::isAsciiDigit))
+                return number;
+        }
     }
     return std::nullopt;
+}
+
+char16_t asTyped(char16_t unit)
+{
+    switch (unit) {
+    case u'\u00A0':
+    case u'\u2009':
+    case u'\u202F':
+        return u' ';
+    case u'\u2019':
+        return u'\'';
+    case u'\u2212':
+    case u'\u2013':
+        return u'-';
+    default:
+        return plat::toUsualWidth(unit);
+    }
 }
 
 std::u16string asTyped(std::u16string_view text)
 {
     std::u16string typed(text);
-    for (char16_t& unit : typed) {
-        if (unit == u'\u00A0' || unit == u'\u2009' || unit == u'\u202F')
-            unit = u' ';
-        else if (unit == u'\u2019')
-            unit = u'\'';
-        else if (unit == u'\u2212' || unit == u'\u2013')
-            unit = u'-';
-    }
+    for (char16_t& unit : typed)
+        unit = asTyped(unit);
     return typed;
+}
+
+std::u16string_view currencyIn(std::u16string_view typed, std::u16string_view currency)
+{
+    const bool isShortened = currency.size() > 1 && currency.ends_with(u'.') && typed.find(currency) == typed.npos;
+    return currency.substr(0, currency.size() - (isShortened ? 1 : 0));
 }
 
 std::u16string_view withoutDashesForCents(std::u16string_view typed)

@@ -16,12 +16,16 @@ struct PFSplitNumber {
 std::optional<PFSplitNumber> splitNumber(std::u16string_view, const PFNumberSeparators&);
 
 // For texts that don't fit the separators of the locale. People also part thousands in other ways, as in "1.234,50"
-// where 1 234,50 is usual, and copy "12.50" from elsewhere. Returns nullopt for "1.234", which may be either.
+// where 1 234,50 is usual, and copy "1,234.50" from elsewhere. Returns nullopt for "1.234", which may be either.
 std::optional<PFSplitNumber> splitForeignNumber(std::u16string_view, std::u16string_view decimal);
 
 // Puts a blank, an apostrophe and a hyphen, which people type, where a locale has signs of its own, such as U+00A0,
-// U+2019 and U+2212.
+// U+2019 and U+2212. The same goes for the wide digits and signs of East Asia.
+char16_t asTyped(char16_t);
 std::u16string asTyped(std::u16string_view);
+
+// The currency as the text has it: "kr" also where the locale writes "kr.".
+std::u16string_view currencyIn(std::u16string_view typed, std::u16string_view currency);
 
 // "12,-" and "12.--" are prices without cents, and not negative. This leaves "12".
 std::u16string_view withoutDashesForCents(std::u16string_view typed);

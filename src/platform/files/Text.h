@@ -24,6 +24,16 @@ bool isControl(char16_t unit);
 constexpr bool isAsciiDigit(char32_t character) { return character >= U'0' && character <= U'9'; }
 constexpr bool isBlank(char16_t unit) { return unit == u' ' || unit == u'\t'; }
 
+// East Asian keyboards also type digits, signs and blanks as wide as the letters there. Returns the usual ones.
+constexpr char16_t toUsualWidth(char16_t unit)
+{
+    constexpr char16_t first = 0xFF01, last = 0xFF5E, blank = 0x3000, yen = 0xFFE5;
+    return unit >= first && unit <= last ? static_cast<char16_t>(unit - first + u'!')
+        : unit == blank                  ? u' '
+        : unit == yen                    ? u'\u00A5'
+                                         : unit;
+}
+
 // The first and the second half of a character that takes two units.
 constexpr bool isHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
 constexpr bool isLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }

@@ -82,8 +82,9 @@ private:
 
 static std::u16string withPlainSigns(std::u16string text)
 {
+    std::ranges::transform(text, text.begin(), toUsualWidth);
     std::ranges::replace(text, u'\u0130', u'i'); // whose small letter most comparisons don't find: NİSAN
-    for (const char16_t blank : {u'\u00A0', u'\u202F', u'\u3000', u'\t'})
+    for (const char16_t blank : {u'\u00A0', u'\u202F', u'\t'})
         std::ranges::replace(text, blank, u' ');
     return text;
 }

@@ -50,9 +50,9 @@ static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
     for (KTString* one : {&text, &symbols.decimal, &symbols.thousands, &symbols.currency})
         *one = asTyped(*one);
     symbols.currency.trim(); // " €" also stands in "€ 5" and "5€"
-    if (const std::int32_t found = text.find(symbols.currency);
-        !symbols.currency.isEmpty() && found != KTString::notFound)
-        text = text.left(found) + text.mid(found + symbols.currency.getCharCount());
+    const std::u16string_view currency = currencyIn(text, symbols.currency);
+    if (const std::int32_t found = text.find(currency); !currency.empty() && found != KTString::notFound)
+        text = text.left(found) + text.mid(found + static_cast<std::int32_t>(currency.size()));
     text.trim();
 
     std::u16string_view digits = withoutDashesForCents(text);
