@@ -65,6 +65,7 @@ private:
     std::optional<Date> m_today;
     Overrides m_overrides;
     Order m_order = Order::monthDayYear;
+    bool m_putsDayFirst = false; // in dates that end with the year
     YearCount m_yearCount = YearCount::gregorian;
     bool m_hasTimesWithPoints = false; // 14.30.00
     std::vector<std::u16string> m_quotedWords; // of the locale's pictures, such as "de" before a month
@@ -113,7 +114,10 @@ DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t 
     const std::u16string time = getLocaleItem(locale, LocaleItem::timePicture, m_overrides).value_or(u"");
     m_hasTimesWithPoints = time.find(u".m") != time.npos;
     addQuotedWords(picture);
-    addQuotedWords(getLocaleItem(locale, LocaleItem::longDate, m_overrides).value_or(u""));
+    const std::u16string longDate = getLocaleItem(locale, LocaleItem::longDate, m_overrides).value_or(u"");
+    addQuotedWords(longDate);
+    const bool isDayFirstInWords = longDate.rfind(u'd') < longDate.find(u'M'); // 2024-03-05, but "5 March 2024"
+    m_putsDayFirst = m_order == Order::dayMonthYear || (m_order == Order::yearMonthDay && isDayFirstInWords);
 }
 
 void DateParser::addQuotedWords(std::u16string_view picture)
@@ -450,7 +454,7 @@ bool DateParser::findDateBesideName(Date& date) const
     if (m_numbers.size() != 2)
         return false;
     auto [day, year] = std::pair(m_numbers[0], m_numbers[1]);
-    if (day.isYear() || (!year.isYear() && m_monthIsSecond && m_order == Order::yearMonthDay))
+    if (day.isYear() || (!year.isYear() && m_monthIsSecond && m_order == Order::yearMonthDay && !m_putsDayFirst))
         std::swap(day, year);
     return makeDate(year, m_month, day.value, date);
 }
@@ -467,7 +471,8 @@ bool DateParser::findDate(Date& date) const
             return makeDate(numbers[0], numbers[1].value, 1, date);
         if (numbers[1].isYear())
             return makeDate(numbers[1], numbers[0].value, 1, date);
-        numbers.insert(m_order == Order::yearMonthDay ? numbers.begin() : numbers.end(), getMissingYear());
+        const bool isYearFirst = m_order == Order::yearMonthDay && !m_putsDayFirst;
+        numbers.insert(isYearFirst ? numbers.begin() : numbers.end(), getMissingYear());
     }
     if (numbers.size() != 3)
         return false;
@@ -476,7 +481,7 @@ bool DateParser::findDate(Date& date) const
     const Number year = yearFirst ? numbers[0] : numbers[2];
     int month = numbers[yearFirst ? 1 : 0].value;
     int day = numbers[yearFirst ? 2 : 1].value;
-    if (!yearFirst && m_order == Order::dayMonthYear)
+    if (!yearFirst && m_putsDayFirst)
         std::swap(month, day);
     return makeDate(year, month, day, date) || makeDate(year, day, month, date);
 }

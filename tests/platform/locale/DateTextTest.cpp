@@ -33,6 +33,7 @@ TEST(DateText, acceptedForms)
     constexpr LocaleId german = 1031;
     constexpr LocaleId japanese = 1041;
     constexpr LocaleId spanish = 3082;
+    constexpr LocaleId swedish = 1053;
     struct {
         LocaleId locale;
         const char16_t* text;
@@ -70,6 +71,11 @@ TEST(DateText, acceptedForms)
         {british, u"3/4/2004", "2004-04-03 00:00:00"},
         {american, u"3/4/2004", "2004-03-04 00:00:00"},
         {japanese, u"04/3/2", "2004-03-02 00:00:00"},
+        {japanese, u"3/4/2004", "2004-03-04 00:00:00"},
+        {swedish, u"04-03-02", "2004-03-02 00:00:00"},
+        {swedish, u"3/4 2004", "2004-04-03 00:00:00"}, // who writes "3 april 2004"
+        {7177, u"03/04/2004", "2004-04-03 00:00:00"},
+        {7177, u"03-APR-04", "2004-04-03 00:00:00"},
         {american, u"31/1/2004", "2004-01-31 00:00:00"},
         {british, u"1/31/2004", "2004-01-31 00:00:00"},
         {german, u"31.12.2004", "2004-12-31 00:00:00"},
