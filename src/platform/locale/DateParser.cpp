@@ -42,6 +42,7 @@ private:
     bool takeWord(std::u16string_view word);
     std::optional<TimeOfDay> readTime(std::u16string_view& text) const;
     bool takeTime();
+    void skipZone(std::size_t timeLength);
     bool takeTimeMark();
     bool takeHalfOfDay();
     bool takeQuotedWord();
@@ -252,10 +253,35 @@ std::optional<TimeOfDay> DateParser::readTime(std::u16string_view& text) const
 
 bool DateParser::takeTime()
 {
+    const std::size_t before = m_rest.size();
     const std::optional<TimeOfDay> time = m_time ? std::nullopt : readTime(m_rest);
-    if (time)
-        m_time = time;
-    return time.has_value();
+    if (!time)
+        return false;
+    m_time = time;
+    skipZone(before - m_rest.size());
+    return true;
+}
+
+// Other programs add the time zone to "2024-03-05T14:30:00", as "Z" or "+01:00". The time stays as written, as it does
+// in columns. Without seconds, "14:30-15:00" is a span.
+void DateParser::skipZone(std::size_t timeLength)
+{
+    constexpr std::size_t lengthWithSeconds = 8;
+    if (m_numbers.size() != 3 || m_numbers.front().digits != 4)
+        return;
+    std::u16string_view zone = trim(m_rest);
+    bool isZone = zone == u"Z" || zone == u"UTC" || zone == u"GMT";
+    if (timeLength >= lengthWithSeconds && (zone.starts_with(u'+') || zone.starts_with(u'-'))) {
+        zone.remove_prefix(1);
+        std::size_t digits = takeNumber(zone).digits;
+        if (digits == 2 && zone.starts_with(u':')) {
+            zone.remove_prefix(1);
+            digits += takeNumber(zone).digits;
+        }
+        isZone = zone.empty() && (digits == 2 || digits == 4);
+    }
+    if (isZone)
+        m_rest = {};
 }
 
 // The T in "2024-03-05T14:30:00".
