@@ -30,7 +30,8 @@ void QEMarkAsOfReport(const QEPropertyBag&);
 // secrets.
 plat::Variant QEWithoutSecrets(const QEProperty&);
 
-// Read and write "NAME=value;NAME={a; b};NAME="c"". Secrets and internal properties aren't written.
+// Read and write "NAME=value;NAME={a; b};NAME="c"", perhaps on several lines. Blanks around a value count only in
+// braces or quotes. Secrets and internal properties aren't written.
 void QEReadConnectionText(std::u16string_view text, QEPropertyBag&);
 KTString QEWriteConnectionText(const QEPropertyBag&);
 KTString QEQuoteConnectionValue(KTString); // puts it in braces if a connection text needs that

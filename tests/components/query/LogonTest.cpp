@@ -27,6 +27,8 @@ TEST(Logon, readsTheNamesOfDriversAndReports)
         {u"PreQEConnectionString={DSN=a;UID=joe;PWD=x};UID={};PWD=;DSN=b", "DSN=b = joe x"},
         {u"DSN=a;SSLPassword=p;Session Password=q", "DSN=a =   SSLPassword=p"},
         {u";;=x;nothing;DSN=a", "DSN=a =  "},
+        {u"\r\n  Server = host ;\r\n\tDatabase = my shop ;\n  Port\t=\n1;\n UID = joe ;PWD={ x } \n;\n",
+            "Server=host Database=my shop joe  x  Port=1"},
     };
     for (const auto& [text, expected] : cases) {
         QELogon logon = logonOf(text);
@@ -107,9 +109,9 @@ TEST(Logon, takesTheAccountOfTheProcessOnlyFromTheHost)
 TEST(Logon, writesEverythingButSecrets)
 {
     auto properties = plat::makeObject<QEPropertyBag>();
-    QEReadConnectionText(u"DSN={a;b};UID=joe;PWD=secret;Password=secret;pqopt={password=secret}", *properties);
+    QEReadConnectionText(u"DSN={a;b};UID={joe };PWD=secret;Password=secret;pqopt={password=secret}", *properties);
     properties->set(u"Connection Handle", std::int32_t {7}, qe::internalProperty);
     properties->set(u"PreQEConnectionString", u"Port=1;PWD=secret;PreQEConnectionString={PWD=secret}");
     QELogon::read(*properties);
-    EXPECT_EQ(QEWriteConnectionText(*properties).toUtf8(), "DSN={a;b};UID=joe;PreQEConnectionString={Port=1;};");
+    EXPECT_EQ(QEWriteConnectionText(*properties).toUtf8(), "DSN={a;b};UID={joe };PreQEConnectionString={Port=1;};");
 }
