@@ -92,11 +92,13 @@ static int collateExtremes(void* data, int sizeA, const void* bytesA, int sizeB,
 
 // --- Dates and times
 
-// A number such as 20270301, which a column of days makes of that text. The seconds since 1970 at which a day begins
-// end in 00, so they can't be meant.
-static KTDate readDigitsOfDay(double number)
+// A number such as 20270301, which a column of days or moments makes of that text. The seconds since 1970 at which a
+// quarter of an hour begins end in 00, so they can't be meant. Other moments must lie within two centuries, whose
+// digits are seconds of a single month.
+static KTDate readDigitsOfDay(double number, QEType type)
 {
-    constexpr double first = 1000'01'01, last = 9999'12'31;
+    const double first = type == QEType::date ? 1000'01'01 : 1900'01'01;
+    const double last = type == QEType::date ? 9999'12'31 : 2100'12'31;
     if (!(number >= first && number <= last) || number != std::trunc(number))
         return noDate;
     const auto digits = static_cast<std::int32_t>(number);
@@ -112,7 +114,7 @@ static std::optional<QEMoment> readDigitsOfMoment(double number)
     const auto digits = static_cast<std::int64_t>(number);
     const std::int64_t day = digits / 1'000'000;
     const auto time = static_cast<std::int32_t>(digits % 1'000'000);
-    const QEMoment moment {.date = readDigitsOfDay(static_cast<double>(day)),
+    const QEMoment moment {.date = readDigitsOfDay(static_cast<double>(day), QEType::dateTime),
         .time = HourMinuteSecondToTime(time / 10000, time / 100 % 100, time % 100)};
     return moment.date != noDate && moment.time != noTime ? std::optional(moment) : std::nullopt;
 }
@@ -131,8 +133,8 @@ static bool countsMilliseconds(double number)
 
 std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
 {
-    if (const KTDate day = type == QEType::date ? readDigitsOfDay(number) : noDate; day != noDate)
-        return QEMoment {.date = day};
+    if (const KTDate day = type == QEType::time ? noDate : readDigitsOfDay(number, type); day != noDate)
+        return QEMoment {.date = day, .time = type == QEType::date ? noTime : 0};
     if (std::optional<QEMoment> moment = readDigitsOfMoment(number)) {
         if (type == QEType::date)
             return QEMoment {.date = moment->date};
