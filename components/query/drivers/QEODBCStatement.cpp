@@ -748,6 +748,10 @@ QECode QEODBCStatement::describeColumns()
             SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
         if (type == SQL_BINARY && isComputed(handle, number))
             typeName[0] = u'\0'; // MariaDB describes a subquery for bits as such, and returns digits.
+        if (type == SQL_VARBINARY && size == 0 && mayBeLonger) { // as MariaDB describes "upper(?)"
+            type = SQL_WVARCHAR;
+            typeName[0] = u'\0';
+        }
         auto describe = [&](SQLULEN length) {
             return m_database.makeColumn(name, type, length, KTString(typeName) + (isUnsigned ? u" unsigned" : u""));
         };
@@ -773,7 +777,7 @@ bool QEODBCStatement::hasOtherColumns(SQLHSTMT handle) const
         const bool isText = storage == QEStorage::text || storage == QEStorage::bytes;
         const bool isLimited = isText && m_columnInfos[i].length > 0 && m_columnInfos[i].length < QELongestText;
         const bool isSameKind =
-            isText ? QEStorageOf(QEODBCColumn({}, type, size).type) == storage : type == m_sqlTypes[i];
+            type == m_sqlTypes[i] || (isText && QEStorageOf(QEODBCColumn({}, type, size).type) == storage);
         if (!isSameKind || (isLimited && size != m_sqlSizes[i]))
             return true;
     }

@@ -313,6 +313,18 @@ TEST_F(ServerConnection, aServerThatEndsASessionSaysWhy)
     EXPECT_THAT(runCommand(u"select last_words() n"), testing::HasSubstr("killed"));
 }
 
+// MariaDB describes it as bytes of no length while the parameter has no value.
+TEST_F(ServerConnection, aTextThatMariaDbMakesOfAParameterIsNoPicture)
+{
+    useMariaDb();
+    const QERef<QETable> command = connection->makeCommandTable(u"c", u"select trim({?p}) t, unhex('41') b");
+    command->addParameter(u"p", QEType::string);
+    expectRows(command, "2 ");
+    EXPECT_EQ(command->findField(u"t")->getType(), QEType::string);
+    EXPECT_FALSE(command->findField(u"t")->isMadeText());
+    EXPECT_EQ(command->findField(u"b")->getType(), QEType::blob);
+}
+
 // A report would lose it when it is verified.
 TEST_F(ServerConnection, aProcedureIsntGoneWhileTheCatalogueIsLocked)
 {
