@@ -414,14 +414,18 @@ static bool leadsTo(const QETableLink& link, const QETable& table)
     return link.getToField().getTable().getName().equalsNoCase(table.getName());
 }
 
-// A day is its midnight, and a text may be a day or a moment.
+// A day is its midnight, and a text may be a day, a moment or a flag.
 std::u16string_view QESelectWriter::getCommonForm(const QETableLink& link) const
 {
     const QEField& from = link.getFromField();
     const QEField& to = link.getToField();
     const bool hasText = isText(from) || isText(to);
     const bool haveForms = isMoment(from) ? isMoment(to) || isText(to) : isMoment(to) && isText(from);
-    if (m_loaded.empty() || !haveForms || from.getType() == to.getType())
+    if (m_loaded.empty() || from.getType() == to.getType())
+        return {};
+    if (hasText && (from.getType() == QEType::boolean || to.getType() == QEType::boolean))
+        return m_dialect.flagFunction;
+    if (!haveForms)
         return {};
     const bool hasTime = from.getType() == QEType::time || to.getType() == QEType::time;
     return !hasTime ? m_dialect.dateTimeFunction.view() : hasText ? m_dialect.timeFunction.view() : u"";

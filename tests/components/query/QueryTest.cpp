@@ -427,3 +427,21 @@ TEST(Query, linksTextsByTheRulesOfTheirDatabaseWhateverElseIsRead)
     };
     ask(file.getPath(), QEGetDrivers(), byTheColumn);
 }
+
+TEST(Query, linksWordsForFlagsToTheFlagsOfAnotherDatabase)
+{
+    const DataFile words("create table words (id integer, paid varchar(5));"
+                         "insert into words values (1, 'True'), (2, 'f'), (3, '1'), (4, 'x'), (5, null)");
+    const DataFile flags(
+        "create table flags (paid boolean, name text); insert into flags values (1, 'yes'), (0, 'no')");
+    const std::string path = flags.getPath();
+    const Question asked[] = {
+        {{"words", "--from", path, "flags", "--link", "left words.paid = flags.paid", "--field", "id", "--field",
+             "name", "--sort", "id"},
+            "1 yes|2 no|3 yes|4 null|5 null"},
+        {{"words", "--from", path, "flags", "--link", "right words.paid = flags.paid", "--field", "id", "--field",
+             "name", "--sort", "id"},
+            "1 yes|2 no|3 yes"},
+    };
+    ask(words.getPath(), QEGetDrivers(), asked);
+}
