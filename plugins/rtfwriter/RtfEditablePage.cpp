@@ -390,7 +390,7 @@ static void addContent(
             Things all;
             for (const Item& line : items)
                 all.push_back(&line);
-            flow.addLines(cutIntoLines(std::move(all)));
+            flow.addLines(cutIntoLines(all));
             addColumns(**first);
             continue;
         }

@@ -37,11 +37,15 @@ static bool areOneLine(const Things& things)
 
 // Things belong together when the later one starts well before the others end. Lines stand alone; those that cross
 // texts are dropped.
-static std::vector<Things> cutIntoRows(Things things)
+static std::vector<Things> cutIntoRows(std::span<const Item* const> things)
 {
     auto getStart = [](const Item* item) { return item->seen.top - (item->object ? 0 : aboveLetters); };
-    if (!std::ranges::is_sorted(things, {}, getStart)) // Most are, and sorting requests memory.
-        std::ranges::stable_sort(things, {}, getStart);
+    Things sorted;
+    if (!std::ranges::is_sorted(things, {}, getStart)) { // Most are, and sorting requests memory.
+        sorted.assign(things.begin(), things.end());
+        std::ranges::stable_sort(sorted, {}, getStart);
+        things = sorted;
+    }
     std::vector<Things> rows;
     Twips reach = 0;
     for (const Item* item : things) {
@@ -78,21 +82,26 @@ static std::vector<Things> cutIntoRows(Things things)
     return rows;
 }
 
-Lines cutIntoLines(Things things)
+Lines cutIntoLines(std::span<const Item* const> things)
 {
-    Lines result;
     auto hasOwnLook = [](const Item* item) { return item->hasOwnLook(); };
-    result.areWhole = things.size() == 1 || std::ranges::none_of(things, hasOwnLook);
     auto getLeft = [](const Item* item) { return item->seen.left; };
     auto getTop = [](const Item* item) { return item->seen.top; };
-    for (Things& row : cutIntoRows(std::move(things))) {
+    auto isLine = [](const Things& row) { return row.size() == 1 || areOneLine(row); };
+    std::vector<Things> rows = cutIntoRows(things);
+    for (Things& row : rows) {
         if (!std::ranges::is_sorted(row, {}, getLeft))
             std::ranges::stable_sort(row, {}, getLeft);
-        if (row.size() == 1 || areOneLine(row)) {
+    }
+    if (std::ranges::all_of(rows, isLine))
+        return {std::move(rows), things.size() == 1 || std::ranges::none_of(things, hasOwnLook)};
+
+    Lines result {{}, false};
+    for (Things& row : rows) {
+        if (isLine(row)) {
             result.lines.push_back(std::move(row));
             continue;
         }
-        result.areWhole = false;
         std::ranges::stable_sort(row, {}, getTop);
         for (const Item* item : row)
             result.lines.push_back({item});

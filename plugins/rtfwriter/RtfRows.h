@@ -13,6 +13,6 @@ struct Lines {
     std::vector<Things> lines; // each from left to right
     bool areWhole = true; // otherwise things that stand side by side were put below each other
 };
-Lines cutIntoLines(Things);
+Lines cutIntoLines(std::span<const Item* const>);
 
 } // namespace rtf
