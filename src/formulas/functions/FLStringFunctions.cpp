@@ -66,28 +66,35 @@ static UChar32 toLower(UChar32 character, bool isTurkish)
     return u_tolower(character);
 }
 
+// Greek has a small sigma of its own for the end of words: Γιώργος.
+static bool isLastInWord(std::u16string_view text, std::size_t next)
+{
+    auto isLetterAt = [=](std::size_t place) { return place < text.size() && KTIsAlpha(text[place]); };
+    return isLetterAt(next - 2) && !isLetterAt(next);
+}
+
 // UpperCase, LowerCase and ProperCase. Each character stays one character, so that the text doesn't grow. Words begin
-// after anything that is no letter: O'Neil 3Rd. A sigma at their end has a form of its own: Γιώργος.
+// after anything that is no letter: O'Neil 3Rd.
 static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     const std::u16string_view text = getText(evaluator, call, 1);
     KTString& result = startResult(evaluator);
     const bool isTurkish = hasDottedCapital();
-    bool isInWord = false;
+    const bool isProper = call.id == FLFunctionId::ProperCase;
+    bool isUpper = call.id != FLFunctionId::LowerCase;
     for (std::size_t i = 0; i < text.size();) {
         UChar32 character;
         U16_NEXT(text.data(), i, text.size(), character);
-        if (call.id == FLFunctionId::UpperCase)
-            character = toUpper(character, isTurkish);
-        else if (call.id == FLFunctionId::ProperCase && !isInWord)
-            character = toTitle(character, isTurkish);
-        else if (character == U'Σ' && isInWord && (i == text.size() || !KTIsAlpha(text[i])))
+        if (isUpper)
+            character = isProper ? toTitle(character, isTurkish) : toUpper(character, isTurkish);
+        else if (character == U'Σ' && isLastInWord(text, i))
             character = U'ς';
         else
             character = toLower(character, isTurkish);
         appendCharacter(result, character);
         const bool isMark = (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0; // and belongs to the letter before it
-        isInWord = isMark ? isInWord : KTIsAlpha(static_cast<char32_t>(character));
+        if (isProper && !isMark)
+            isUpper = !KTIsAlpha(static_cast<char32_t>(character));
     }
     return returnResult(evaluator, call);
 }
