@@ -205,7 +205,7 @@ Number DateParser::takeNumber(std::u16string_view& text)
     return number;
 }
 
-// Abbreviations may lack their point.
+// Abbreviations may lack their point, or have it before a separator: 13-janv.-24.
 bool DateParser::takeWord(std::u16string_view word)
 {
     while (word.ends_with(u'.'))
@@ -216,6 +216,8 @@ bool DateParser::takeWord(std::u16string_view word)
     if (isLetter(next) || (isDigit(next) && isDigit(word.back())))
         return false;
     m_rest.remove_prefix(word.size());
+    if (m_rest.starts_with(u".-") || m_rest.starts_with(u"./"))
+        m_rest.remove_prefix(1);
     return true;
 }
 

@@ -102,6 +102,9 @@ TEST(DateText, acceptedForms)
         {german, u"5 March 2024, Tuesday", "2024-03-05 00:00:00"},
         {german, u"5. Mrz. 2024 14:05", "2024-03-05 14:05:00"},
         {american, u"5 Mrz 2024", "no"},
+        {1036, u"13-janv.-24", "2024-01-13 00:00:00"},
+        {1036, u"13/janv./2024", "2024-01-13 00:00:00"},
+        {german, u"5.-7.3.", "no"},
         {spanish, u"mar 5 feb 2024", "2024-02-05 00:00:00"}, // "mar" is also March
         {spanish, u"mar, 5 mar 2024", "2024-03-05 00:00:00"},
         {spanish, u"5 mar 2024", "2024-03-05 00:00:00"},
