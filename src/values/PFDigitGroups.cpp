@@ -1,5 +1,6 @@
 #include "values/PFDigitGroups.h"
 
+#include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
 
 // Groups of thousands, or as in India: 12,34,567.
@@ -76,9 +77,16 @@ char16_t asTyped(char16_t unit)
     }
 }
 
+// Marks of direction, as in the currencies of Arabic countries, and that of the encoding at the start of a file.
+static bool isInvisible(char16_t unit)
+{
+    return (unit >= u'\u200B' && unit <= u'\u200F') || unit == u'\u061C' || unit == u'\uFEFF';
+}
+
 std::u16string asTyped(std::u16string_view text)
 {
     std::u16string typed(text);
+    std::erase_if(typed, isInvisible);
     for (char16_t& unit : typed)
         unit = asTyped(unit);
     return typed;
@@ -86,8 +94,15 @@ std::u16string asTyped(std::u16string_view text)
 
 std::u16string_view currencyIn(std::u16string_view typed, std::u16string_view currency)
 {
-    const bool isShortened = currency.size() > 1 && currency.ends_with(u'.') && typed.find(currency) == typed.npos;
-    return currency.substr(0, currency.size() - (isShortened ? 1 : 0));
+    auto find = [&] {
+        return std::ranges::search(typed, currency, {}, KTFoldCase, KTFoldCase).begin() - typed.begin();
+    };
+    std::ptrdiff_t found = find();
+    if (found == std::ssize(typed) && currency.ends_with(u'.')) {
+        currency.remove_suffix(1);
+        found = find();
+    }
+    return typed.substr(static_cast<std::size_t>(found), currency.size());
 }
 
 std::u16string_view withoutDashesForCents(std::u16string_view typed)

@@ -22,9 +22,9 @@ std::optional<PFSplitNumber> splitForeignNumber(std::u16string_view, std::u16str
 // Puts a blank, an apostrophe and a hyphen, which people type, where a locale has signs of its own, such as U+00A0,
 // U+2019 and U+2212. The same goes for the wide digits and signs of East Asia.
 char16_t asTyped(char16_t);
-std::u16string asTyped(std::u16string_view);
+std::u16string asTyped(std::u16string_view); // also leaves out what can't be seen
 
-// The currency as the text has it: "kr" also where the locale writes "kr.".
+// The currency as the text has it, such as "Kr" where the locale writes "kr."; empty if there is none.
 std::u16string_view currencyIn(std::u16string_view typed, std::u16string_view currency);
 
 // "12,-" and "12.--" are prices without cents, and not negative. This leaves "12".

@@ -149,6 +149,9 @@ TEST(ConversionFunctions, readWhatPeopleType)
         {"en_US.UTF-8", "1'234,567", "1234.567"},
         {"da_DK.UTF-8", "1.234,50 kr", "1234.5"},
         {"da_DK.UTF-8", "kr. 12", "12"},
+        {"nb_NO.UTF-8", "Kr 1 234,50", "1234.5"},
+        {"ar_EG.UTF-8", "1,234.50 ج.م.", "1234.5"},
+        {"en_US.UTF-8", "\uFEFF12.5", "12.5"}, // from the start of a file
         {"ja_JP.UTF-8", "￥１，２３４．５０", "1234.5"},
         {"en_US.UTF-8", "65+", ""},
         {"en_US.UTF-8", "555 123 4567", ""},
