@@ -4,7 +4,7 @@
 
 using Syntax = QEDialect::Syntax;
 
-static constexpr std::u16string_view blanks = u" \t\r\n\v\f";
+static constexpr std::u16string_view whitespace = u" \t\r\n\v\f";
 
 static bool isOfWord(char16_t unit)
 {
@@ -57,9 +57,9 @@ static std::size_t lengthOfComment(std::u16string_view text)
 // beside them.
 static std::size_t lengthOfEscape(std::u16string_view text)
 {
-    std::u16string_view rest = skip(text.substr(1), blanks);
+    std::u16string_view rest = skip(text.substr(1), whitespace);
     const std::u16string_view kind = readWord(rest);
-    rest = skip(rest.substr(kind.size()), blanks);
+    rest = skip(rest.substr(kind.size()), whitespace);
     if (isOneOf(kind, {u"D", u"T", u"TS"}) && rest.starts_with(u'\'')) {
         rest = skip(rest.substr(1), u"0123456789-:. ");
         return rest.starts_with(u"'}") ? text.size() - rest.size() + 2 : 0;
@@ -77,7 +77,7 @@ static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view bef
         return lengthOfQuoted(sql);
     if (sql.starts_with(u"--")) {
         // "5--3" is 8 to MariaDB, and 5 to its driver. A statement can't begin with a sign.
-        const std::size_t last = before.find_last_not_of(blanks);
+        const std::size_t last = before.find_last_not_of(whitespace);
         const bool isComment = !isMySQL || sql.substr(2, 1) <= u" " || last == before.npos || before[last] == u';';
         return isComment ? lengthOfLine(sql) : 0;
     }
@@ -112,7 +112,7 @@ static bool beginsWith(std::u16string_view code, std::u16string_view phrase)
 {
     while (!phrase.empty()) {
         const std::u16string_view word = phrase.substr(0, phrase.find(u' '));
-        code = skip(code, blanks);
+        code = skip(code, whitespace);
         if (!plat::equalsIgnoreCase(code.substr(0, word.size()), word))
             return false;
         code.remove_prefix(word.size());
@@ -162,7 +162,7 @@ static bool isListed(std::u16string_view code, Syntax syntax)
     auto begins = [code](std::u16string_view phrase) { return beginsWith(code, phrase); };
     return std::ranges::any_of(verbs, begins)
         || (syntax == Syntax::standard && std::ranges::any_of(verbsOfOthers, begins))
-        || (begins(u"SET") && setsOnlySession(code)) || isOneOf(plat::trim(code, blanks), {u"BEGIN", u"END"});
+        || (begins(u"SET") && setsOnlySession(code)) || isOneOf(plat::trim(code, whitespace), {u"BEGIN", u"END"});
 }
 
 QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
@@ -171,7 +171,7 @@ QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
         constexpr std::size_t longest = 40;
         return QEFail(qe::databaseError,
             KTString(u"A report may read and change data, but not run this: ")
-                + plat::trim(statement, blanks).substr(0, longest));
+                + plat::trim(statement, whitespace).substr(0, longest));
     };
     if (runsText(sql))
         return refuse(runner);
@@ -179,7 +179,7 @@ QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
     std::u16string_view rest = code;
     for (std::size_t i = rest.find(u'{'); i != rest.npos; i = rest.find(u'{', i + 1)) {
         // Nothing is bound for the result of "{? = call f()}", and PostgreSQL's driver can crash.
-        if (syntax == Syntax::ofPostgreSQL && skip(rest.substr(i + 1), blanks).starts_with(u'?'))
+        if (syntax == Syntax::ofPostgreSQL && skip(rest.substr(i + 1), whitespace).starts_with(u'?'))
             return refuse(rest.substr(i));
     }
     while (!rest.empty()) {
