@@ -82,11 +82,9 @@ KTCode RDFieldManager::storeFieldRef(KTRecordArchive& archive, const RDFieldDefi
 {
     const RDFieldDefinition* written = field;
     if (field && isExtendedSpecialVarField(*field)) {
-        const int kind = field->getSpecialVariableKind();
-        const bool isNumber = kind == RDSpecialVarFieldDefinition::horizontalPageNumber
-            || kind == RDSpecialVarFieldDefinition::currentUserID;
+        const bool isText = field->getValueType() == RDValueType::string;
         written = findSpecialVarField(
-            isNumber ? RDSpecialVarFieldDefinition::pageNumber : RDSpecialVarFieldDefinition::fileAuthor);
+            isText ? RDSpecialVarFieldDefinition::fileAuthor : RDSpecialVarFieldDefinition::pageNumber);
     }
     std::uint16_t index = noIndex;
     if (written)

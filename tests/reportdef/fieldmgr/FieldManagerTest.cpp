@@ -160,6 +160,23 @@ TEST_F(FieldSet, comesBackFromTheFile)
     EXPECT_EQ(reference.getField(), &other.databaseField(u"Orders.Amount"));
 }
 
+TEST_F(FieldSet, showsOldReadersATextOnlyInPlaceOfATextField)
+{
+    for (const FLSpecialField& special : FLSpecialField::getAll()) {
+        TestArchive archive(report);
+        ASSERT_TRUE(storeFieldRef(archive.toWrite(), &fields.getOrCreateSpecialVarField(special.kind)).succeeded());
+        KTString name;
+        RDFieldKind kind {};
+        std::uint16_t index = 0;
+        KTRecordArchive& read = archive.toRead();
+        ASSERT_TRUE(read.load(name).succeeded() && read.loadEnum(kind).succeeded() && read.load(index).succeeded());
+        const RDFieldDefinition* seen = fields.getFieldByKindAndIndex(kind, index);
+        ASSERT_TRUE(seen) << special.kind;
+        EXPECT_LE(seen->getSpecialVariableKind(), FLSpecialField::pageNofM) << special.kind;
+        EXPECT_EQ(seen->getValueType() == RDValueType::string, special.type == RDValueType::string) << special.kind;
+    }
+}
+
 TEST_F(FieldSet, standsDamage)
 {
     RDFieldUse<> formula(&report.formula(u"Double", u"{Orders.Amount} * 2"));
