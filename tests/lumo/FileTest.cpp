@@ -120,7 +120,7 @@ TEST_F(File, namesWhatItImportsByTitleOrFile)
 
 TEST_F(File, printsTheTitleThatTheHostGaveIt)
 {
-    section(u"RF")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTReportTitle}, 0, 0);
+    section(u"RF")(u"AddFieldObject", u"ReportTitle", 0, 0);
     for (const char* title : {"Customers", "Changed"}) {
         report.put(u"ReportTitle", text(title));
         EXPECT_THAT(print(report), testing::HasSubstr(title));
