@@ -1,6 +1,7 @@
 #include "Records.h"
 
 #include <algorithm>
+#include <cmath>
 
 struct Records::Data {
     std::vector<std::u16string> columns;
@@ -8,11 +9,17 @@ struct Records::Data {
 
     std::int32_t getType(std::size_t column) const
     {
+        constexpr std::int32_t day = 133; // a date without a time
+        std::int32_t type = plat::vt::bstr;
         for (const Row& row : rows) {
-            if (row[column].getType() != plat::vt::empty && row[column].getType() != plat::vt::null)
+            if (row[column].getType() == plat::vt::empty || row[column].getType() == plat::vt::null)
+                continue;
+            const auto* date = row[column].getIf<plat::VariantDate>();
+            if (!date || date->days != std::floor(date->days))
                 return row[column].getType();
+            type = day;
         }
-        return plat::vt::bstr;
+        return type;
     }
 };
 
