@@ -46,7 +46,7 @@ public:
     // The same by a key of several columns. Two tables have one link, so these are given together.
     using ColumnPairs = std::vector<std::pair<std::u16string_view, std::u16string_view>>;
     void link(const ColumnPairs&, VXLinkJoinType = vxJTEqual);
-    void addFormula(std::u16string_view name, std::u16string_view text);
+    void addFormula(std::u16string_view name, std::u16string_view text); // after the groups that it names
     void addParameter(
         std::u16string_view name, VXFieldValueType, std::u16string_view prompt, const plat::Variant& usual);
     void select(std::u16string_view formula);
@@ -65,11 +65,12 @@ public:
     void startPagesAnewAfter(std::u16string_view area) const; // a new page with the number 1, except at the end
     Style style; // of the objects that are added
 
+    // Texts are cut off at one line. For an address, put_CanGrow(true) of the result.
     Ref<IFieldObject> addField(std::u16string_view field, Column);
     Ref<IFieldObject> addSum(std::u16string_view field, Column); // over the section's group, or the whole report
     Ref<IFieldObject> addSpecialField(VXSpecialVarType, Column);
     void addHiddenField(std::u16string_view field); // for a formula that only sets variables
-    Ref<ITextObject> addText(std::u16string_view text, Column); // with fields: "{people.name}, {PrintDate}"
+    Ref<ITextObject> addText(std::u16string_view text, Column); // with fields: "{people.name}, {orders.id:0}"
     void addPicture(const std::string& file, Column, std::int32_t height);
     Ref<ISubreportObject> addSubreport(std::u16string_view name, Column); // an empty one, without a border
     void addLine(std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour);

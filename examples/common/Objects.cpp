@@ -48,10 +48,11 @@ struct Place {
     std::size_t start;
     std::size_t length;
     plat::Variant field;
+    std::optional<std::int16_t> decimals = {};
 };
 
 // Where fields go into a text, from the last to the first, so that no position changes.
-using Fields = std::vector<std::pair<std::size_t, plat::Variant>>;
+using Fields = std::vector<Place>;
 
 void putText(const Engine& engine, ITextObject& object, const std::u16string& words, const Fields& fields)
 {
@@ -59,16 +60,21 @@ void putText(const Engine& engine, ITextObject& object, const std::u16string& wo
     const std::uint32_t colour = engine.get(object, &ITextObject::get_TextColor);
     engine.check(object.SetText(words));
     const Ref<IFieldElements> elements = engine.get(object, &ITextObject::get_FieldElements);
-    for (const auto& [index, field] : fields) {
+    for (const auto& [index, length, field, decimals] : fields) {
         // Line breaks have no position.
         const auto breaks = std::count(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(index), u'\n');
         const auto* name = field.getIf<plat::Bstr>();
         engine.check(elements->Add(static_cast<std::int32_t>(index + 1) - static_cast<std::int32_t>(breaks), field),
             "put " + (name ? plat::toUtf8(name->view()) : "a field") + " into a text");
     }
+    auto place = fields.rbegin();
     for (const auto& element : getItems<IFieldElement>(engine, *elements)) { // which look like other new objects
         writeProperties(engine, *engine.get(*element, &IFieldElement::get_Font), font);
         engine.check(element->put_Color(colour));
+        if (const auto decimals = (place++)->decimals) {
+            engine.check(element->put_DecimalPlaces(*decimals));
+            engine.check(element->put_ThousandsSeparators(false));
+        }
     }
 }
 
@@ -76,13 +82,14 @@ template <typename FindLast>
 void cutAndPutText(const Engine& engine, ITextObject& object, std::u16string words, FindLast findLast)
 {
     Fields fields;
-    while (const std::optional<Place> place = findLast(words)) {
+    while (std::optional<Place> place = findLast(words)) {
         // The start of a line has the same position as the end of the line before. A blank without width divides them.
         const std::size_t blanks = place->start > 0 && words[place->start - 1] == u'\n' ? 1 : 0;
         words.replace(place->start, place->length, blanks, u'\u200B');
-        for (auto& later : fields)
-            later.first -= place->length - blanks;
-        fields.emplace_back(place->start + blanks, place->field);
+        for (Place& later : fields)
+            later.start -= place->length - blanks;
+        place->start += blanks;
+        fields.push_back(std::move(*place));
     }
     putText(engine, object, words, fields);
 }
@@ -128,9 +135,14 @@ void setText(const Engine& engine, ITextObject& object, std::u16string_view text
             return std::nullopt;
         std::u16string field = rest.substr(start, rest.find(u'}', start) + 1 - start);
         const std::size_t length = field.size();
+        std::optional<std::int16_t> decimals;
+        if (length > 3 && field[length - 3] == u':' && field[length - 2] >= u'0' && field[length - 2] <= u'9') {
+            decimals = static_cast<std::int16_t>(field[length - 2] - u'0');
+            field.erase(length - 3, 2);
+        }
         if (field.find_first_of(u".@?#%") == field.npos)
-            field = field.substr(1, length - 2); // a value of the engine, such as PrintDate, has no braces
-        return Place {start, length, field};
+            field = field.substr(1, field.size() - 2); // a value of the engine, such as PrintDate, has no braces
+        return Place {start, length, field, decimals};
     });
 }
 

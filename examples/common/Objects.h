@@ -46,7 +46,8 @@ Ref<Object> findObject(const Engine& engine, IReport& report, std::u16string_vie
     throw std::runtime_error("the report has no such object: " + plat::toUtf8(name));
 }
 
-// Replaces a text. It can hold fields: "{people.name}, {PrintDate}".
+// Replaces a text. It can hold fields: "{people.name}, {PrintDate}". A colon chooses the decimal places of a number,
+// which then has no separators of thousands: "Invoice {invoices.id:0}".
 void setText(const Engine&, ITextObject&, std::u16string_view text);
 
 // Shows the file in the frame of the picture, which is deleted.

@@ -294,7 +294,8 @@ TEST_F(ExampleReports, theFirstProgramsOfTheGuideRun)
         run("cd sqlite && ../" + program);
     }
     EXPECT_THAT(readPdf("sqlite/orders"),
-        testing::AllOf(HasSubstr("Invoices by customer"), HasSubstr("62965.36"), HasSubstr("Page 1 of 4")));
+        testing::AllOf(HasSubstr("Invoices by customer"), HasSubstr("Invoice 1001 "), HasSubstr("62965.36"),
+            HasSubstr("Page 1 of 4")));
     EXPECT_THAT(readPdf("sqlite/invoices"), HasSubstr("Invoice number 1003"));
 }
 
@@ -348,8 +349,10 @@ int main()
 {
     return runProgram("own", [] {
         const Engine engine;
-        const Records records({u"name", u"hours", u"isPaid"},
-            {{u"Bea", 20.0, false}, {u"Ada", 38.5, true}, {u"Ben", plat::Variant(), true}, {u"Al", 7.0, true}});
+        const plat::VariantDate day {46'023}, noon {46'023.5};
+        const Records records({u"name", u"hours", u"isPaid", u"day", u"time"},
+            {{u"Bea", 20.0, false, {}, day}, {u"Ada", 38.5, true, day, day}, {u"Ben", {}, true, {}, noon},
+                {u"Al", 7.0, true, day, noon}});
         Designer design(engine, engine.newReport());
         records.addTo(engine, design.getReport(), u"slips");
         design.addFormula(u"Letter", u"Left({slips.name}, 1)");
@@ -358,19 +361,23 @@ int main()
         design.sortBy(u"{slips.name}");
         design.sortBy({u"{slips.isPaid}", u"{@Missing}"}); // in place of the names
         design.startSection(u"D", points(12));
-        design.addText(u"{@Letter}: {slips.name} {slips.hours}", {0, points(200)});
+        design.addText(u"{@Letter}: {slips.name} {slips.hours} {slips.hours:1} on {slips.day}, {slips.time}",
+            {0, points(300)});
         engine.exportReport(design.getReport(), "own.pdf");
         engine.check(design.getReport().SaveAs(u"own.rpt", vxDefaultFileFormat));
 
         const Ref<IReport> opened = engine.openReport("own.rpt");
-        Records({u"name", u"hours", u"isPaid"}, {{u"Zoe", 1.0, true}}).giveTo(engine, *opened, u"slips");
+        Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {{u"Zoe", 1.0, true, noon, day}})
+            .giveTo(engine, *opened, u"slips");
         engine.exportReport(*opened, "later.pdf");
     });
 })cpp";
     run(compileCopied("own"));
     run("mkdir records && cd records && ../own");
-    EXPECT_THAT(readPdf("records/own"), testing::ContainsRegex("A: Ada 38.50.*A: Al 7.00.*B: Bea 20.00.*B: Ben"));
-    EXPECT_THAT(readPdf("records/later"), HasSubstr("Z: Zoe 1.00"));
+    EXPECT_THAT(readPdf("records/own"),
+        testing::ContainsRegex("A: Ada 38.50 38.5 on 1/1/2026 1/1/2026 12:00:00AM.*A: Al 7.00 7.0 on 1/1/2026 "
+                               "1/1/2026 12:00:00PM.*B: Bea 20.00.*B: Ben"));
+    EXPECT_THAT(readPdf("records/later"), HasSubstr("Z: Zoe 1.00 1.0 on 1/1/2026 12:00:00PM 1/1/2026"));
 }
 
 TEST_F(ExampleReports, theProgramOfTheGuideRuns)
