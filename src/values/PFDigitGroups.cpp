@@ -77,10 +77,9 @@ char16_t asTyped(char16_t unit)
     }
 }
 
-// Marks of direction, as in the currencies of Arabic countries, and that of the encoding at the start of a file.
 static bool isInvisible(char16_t unit)
 {
-    return (unit >= u'\u200B' && unit <= u'\u200F') || unit == u'\u061C' || unit == u'\uFEFF';
+    return plat::isInvisibleMark(unit) || (unit >= u'\u200B' && unit <= u'\u200D'); // blanks and joiners
 }
 
 std::u16string asTyped(std::u16string_view text)

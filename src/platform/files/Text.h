@@ -34,6 +34,12 @@ constexpr char16_t toUsualWidth(char16_t unit)
                                          : unit;
 }
 
+// Marks of direction, as in Arabic dates and amounts, and that of the encoding at the start of a file.
+constexpr bool isInvisibleMark(char16_t unit)
+{
+    return unit == u'\u200E' || unit == u'\u200F' || unit == u'\u061C' || unit == u'\uFEFF';
+}
+
 // The first and the second half of a character that takes two units.
 constexpr bool isHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
 constexpr bool isLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }

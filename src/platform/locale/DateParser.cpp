@@ -46,7 +46,8 @@ private:
     bool takeTimeMark();
     bool takeHalfOfDay();
     bool takeQuotedWord();
-    bool takeName(LocaleItem longName, LocaleItem shortName);
+    bool takeOwnName(LocaleItem longName, LocaleItem shortName);
+    bool takeEnglishName(LocaleItem longName, LocaleItem shortName);
     void setMonth(int month);
     bool takeMonthName();
     bool takeDayName();
@@ -74,6 +75,7 @@ private:
     std::vector<Number> m_numbers; // of the date, in the order of the text
     int m_month = 0; // when it was named
     bool m_monthIsSecond = false;
+    bool m_monthIsEnglish = false; // and the day comes first, as in 5-Mar-24
     bool m_monthMayBeDay = false; // "mar" is March or Tuesday
     bool m_hasDayName = false;
     std::optional<TimeOfDay> m_time;
@@ -84,9 +86,10 @@ private:
 
 static std::u16string withPlainSigns(std::u16string text)
 {
+    std::erase_if(text, isInvisibleMark);
     std::ranges::transform(text, text.begin(), toUsualWidth);
     std::ranges::replace(text, u'\u0130', u'i'); // whose small letter most comparisons don't find: NİSAN
-    for (const char16_t blank : {u'\u00A0', u'\u202F', u'\t'})
+    for (const char16_t blank : {u'\u00A0', u'\u2009', u'\u202F', u'\t'})
         std::ranges::replace(text, blank, u' ');
     return text;
 }
@@ -148,10 +151,10 @@ bool DateParser::takeLongDate()
         return false;
     const std::u16string picture = getLocaleItem(m_locale, LocaleItem::longDate, m_overrides).value_or(u"");
     for (int month = 1; month <= 12; ++month) {
-        const std::optional<std::u16string> own = formatDate(m_locale, {year, month, day}, picture);
-        if (!own || !m_rest.starts_with(withPlainSigns(*own)))
+        const std::u16string own = withPlainSigns(formatDate(m_locale, {year, month, day}, picture).value_or(u""));
+        if (own.empty() || !m_rest.starts_with(own))
             continue;
-        m_rest.remove_prefix(own->size());
+        m_rest.remove_prefix(own.size());
         m_numbers = std::move(numbers);
         m_month = month;
         return true;
@@ -326,14 +329,17 @@ bool DateParser::takeQuotedWord()
     return std::ranges::any_of(m_quotedWords, [&](const std::u16string& word) { return takeWord(word); });
 }
 
-// Takes a name of the locale's language or an English one.
-bool DateParser::takeName(LocaleItem longName, LocaleItem shortName)
+bool DateParser::takeOwnName(LocaleItem longName, LocaleItem shortName)
+{
+    return takeWord(getLocaleItem(m_locale, longName, m_overrides).value_or(u""))
+        || takeWord(getLocaleItem(m_locale, shortName, m_overrides).value_or(u""));
+}
+
+bool DateParser::takeEnglishName(LocaleItem longName, LocaleItem shortName)
 {
     constexpr LocaleId english = 1033;
-    return std::ranges::any_of(std::array {longName, shortName}, [&](LocaleItem name) {
-        return takeWord(getLocaleItem(m_locale, name, m_overrides).value_or(u""))
-            || takeWord(getLocaleItem(english, name, Overrides::ignore).value_or(u""));
-    });
+    return takeWord(getLocaleItem(english, longName, Overrides::ignore).value_or(u""))
+        || takeWord(getLocaleItem(english, shortName, Overrides::ignore).value_or(u""));
 }
 
 void DateParser::setMonth(int month)
@@ -346,14 +352,16 @@ bool DateParser::takeMonthName()
 {
     if (m_month != 0 && !m_monthMayBeDay)
         return false;
-    constexpr std::uint32_t german = 0x07;
+    constexpr std::uint32_t german = 0x07, english = 0x09;
     const std::u16string_view start = m_rest;
     for (int month = 0; month < 12; ++month) {
+        const LocaleItem longName = LocaleItem::monthNames + month, shortName = LocaleItem::shortMonthNames + month;
         const bool mayBeMrz = month == 2 && primaryLanguage(m_locale) == german; // as spreadsheets shorten "März"
-        if (!takeWord(getMonthNameBesideDay(m_locale, month + 1))
-            && !takeName(LocaleItem::monthNames + month, LocaleItem::shortMonthNames + month)
-            && !(mayBeMrz && takeWord(u"Mrz")))
+        const bool isOwn = takeWord(getMonthNameBesideDay(m_locale, month + 1)) || takeOwnName(longName, shortName)
+            || takeWord(getShortMonthNameBesideDay(m_locale, month + 1)) || (mayBeMrz && takeWord(u"Mrz"));
+        if (!isOwn && !takeEnglishName(longName, shortName) && !(month == 8 && takeWord(u"Sept")))
             continue;
+        m_monthIsEnglish = !isOwn || primaryLanguage(m_locale) == english;
         m_hasDayName = m_hasDayName || m_month != 0; // which the word before was, then
         setMonth(month + 1);
         const std::u16string_view rest = std::exchange(m_rest, start);
@@ -371,7 +379,8 @@ bool DateParser::takeDayName()
     if (m_hasDayName)
         return false;
     for (int day = 0; day < 7 && !m_hasDayName; ++day)
-        m_hasDayName = takeName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day);
+        m_hasDayName = takeOwnName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day)
+            || takeEnglishName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day);
     return m_hasDayName;
 }
 
@@ -395,7 +404,7 @@ bool DateParser::takeSeparator()
         skipBlanks();
         return true;
     }
-    if (m_rest.empty() || std::u16string_view(u"/-.,").find(m_rest.front()) == std::u16string_view::npos)
+    if (m_rest.empty() || std::u16string_view(u"/-.,،").find(m_rest.front()) == std::u16string_view::npos)
         return true;
     if (m_rest.starts_with(u".,")) // "5., kedd"
         m_rest.remove_prefix(1);
@@ -463,7 +472,8 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
     }
     if (m_yearCount == YearCount::persian && isNumeric && isOld)
         return readInCalendar("fa@calendar=persian", year.value, month, day, date);
-    const bool isBuddhist = m_yearCount == YearCount::buddhist && (isShort || year.value >= firstBuddhistYear);
+    const bool isBuddhist = m_yearCount == YearCount::buddhist
+        && (isShort ? !m_monthIsEnglish : year.value >= firstBuddhistYear); // other programs write 5-Mar-24
     if (isShort)
         year.value = completeYear(year.value, isBuddhist ? YearCount::buddhist : YearCount::gregorian);
     if (isBuddhist)
@@ -482,7 +492,8 @@ bool DateParser::findDateBesideName(Date& date) const
     if (m_numbers.size() != 2)
         return false;
     auto [day, year] = std::pair(m_numbers[0], m_numbers[1]);
-    if (day.isYear() || (!year.isYear() && m_monthIsSecond && m_order == Order::yearMonthDay && !m_putsDayFirst))
+    const bool putsYearFirst = m_order == Order::yearMonthDay && !m_putsDayFirst && !m_monthIsEnglish;
+    if (day.isYear() || (!year.isYear() && m_monthIsSecond && putsYearFirst))
         std::swap(day, year);
     return makeDate(year, m_month, day.value, date);
 }

@@ -286,6 +286,13 @@ std::u16string getMonthNameBesideDay(LocaleId locale, int month)
     return formatDate(locale, {2000, month, 1}, u"dMMMM").value_or(u"1").substr(1);
 }
 
+std::u16string getShortMonthNameBesideDay(LocaleId locale, int month)
+{
+    const std::vector<std::u16string>& names = getNames(resolveLocale(locale), Calendar::gregorian).shortMonths;
+    const auto index = static_cast<std::size_t>(month - 1);
+    return index < names.size() ? names[index] : std::u16string();
+}
+
 std::optional<std::u16string> formatTime(LocaleId locale, TimeOfDay time, std::u16string_view picture)
 {
     if (time.hour < 0 || time.hour > 23 || time.minute < 0 || time.minute > 59 || time.second < 0 || time.second > 59)

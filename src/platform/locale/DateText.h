@@ -33,6 +33,7 @@ std::optional<std::u16string> formatDate(
     LocaleId, Date, std::u16string_view picture, CalendarChoice = CalendarChoice::gregorian);
 // Beside a day, some languages put the name of a month into another case: "5 января", but "январь".
 std::u16string getMonthNameBesideDay(LocaleId, int month);
+std::u16string getShortMonthNameBesideDay(LocaleId, int month); // "Sept" in Britain, where the month alone is "Sep"
 // Formats by a pattern of h, hh, H, HH, m, mm, s, ss, t and tt.
 std::optional<std::u16string> formatTime(LocaleId, TimeOfDay, std::u16string_view picture);
 

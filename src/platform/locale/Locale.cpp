@@ -79,12 +79,6 @@ std::optional<icu::Locale> findIcuLocale(LocaleId id)
 
 // --- Pictures
 
-static bool isMark(char16_t unit)
-{
-    constexpr char16_t leftToRightMark = 0x200E, rightToLeftMark = 0x200F;
-    return unit == leftToRightMark || unit == rightToLeftMark;
-}
-
 // Blanks that don't break a line would change the width of columns, so only one kind of them is left.
 static std::u16string withOrdinaryBlanks(const icu::UnicodeString& text)
 {
@@ -114,7 +108,7 @@ static std::u16string toPicture(const icu::UnicodeString& pattern)
             continue;
         }
         if (!isLetter(unit)) {
-            if (!isMark(unit))
+            if (!isInvisibleMark(unit))
                 picture += unit == noBreakSpace || unit == narrowNoBreakSpace ? u' ' : unit;
             continue;
         }
@@ -160,7 +154,7 @@ static std::u16string formOf(const icu::UnicodeString& pattern)
             form += u'$';
         } else if (u_isblank(unit) || unit == narrowNoBreakSpace) {
             form += u' ';
-        } else if (!isMark(unit)) {
+        } else if (!isInvisibleMark(unit)) {
             form += unit;
         }
     }
