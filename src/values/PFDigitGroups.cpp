@@ -3,6 +3,8 @@
 #include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
 
+#include <unicode/uchar.h>
+
 // Groups of thousands, or as in India: 12,34,567.
 static bool areGroups(std::u16string_view whole, std::u16string_view separator)
 {
@@ -72,8 +74,13 @@ char16_t asTyped(char16_t unit)
     case u'\u2212':
     case u'\u2013':
         return u'-';
+    case u'\u066B':
+        return u'.';
+    case u'\u066C':
+        return u',';
     default:
-        return plat::toUsualWidth(unit);
+        return unit >= 0x80 && plat::isDigit(unit) ? static_cast<char16_t>(u'0' + u_charDigitValue(unit))
+                                                   : plat::toUsualWidth(unit);
     }
 }
 

@@ -20,7 +20,7 @@ std::optional<PFSplitNumber> splitNumber(std::u16string_view, const PFNumberSepa
 std::optional<PFSplitNumber> splitForeignNumber(std::u16string_view, std::u16string_view decimal);
 
 // Puts a blank, an apostrophe and a hyphen, which people type, where a locale has signs of its own, such as U+00A0,
-// U+2019 and U+2212. The same goes for the wide digits and signs of East Asia.
+// U+2019 and U+2212. The same goes for the digits and signs of Arabic, and the wide ones of East Asia.
 char16_t asTyped(char16_t);
 std::u16string asTyped(std::u16string_view); // also leaves out what can't be seen
 

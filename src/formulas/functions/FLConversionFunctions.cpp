@@ -6,6 +6,7 @@
 #include "formulas/functions/FLNumberText.h"
 #include "ktlib/locale/KTLocale.h"
 #include "messages/formulas.h"
+#include "platform/files/Text.h"
 #include "values/FLNumbers.h"
 #include "values/RDDefaultFieldFormats.h"
 
@@ -19,6 +20,19 @@ static const RDNumericFieldFormatInstance& getCurrencyFormat()
     return RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(RDValueType::currency)->currency;
 }
 
+namespace {
+
+struct CurrencyWord {
+    std::u16string_view code;
+    std::u16string_view word;
+};
+
+} // namespace
+
+// Where people seldom write the symbol.
+static constexpr CurrencyWord currencyWords[] = {{u"CNY", u"元"}, {u"INR", u"Rs."}, {u"JPY", u"円"}, {u"KRW", u"원"},
+    {u"RON", u"lei"}, {u"RUB", u"руб."}, {u"TRY", u"TL"}, {u"TWD", u"元"}, {u"UAH", u"грн."}, {u"VND", u"đ"}};
+
 // The text as a number, written as fields show numbers and amounts by default.
 static std::optional<double> readText(std::u16string_view text)
 {
@@ -30,10 +44,13 @@ static std::optional<double> readText(std::u16string_view text)
                 {amounts.thousandSymbol, amounts.decimalSymbol}});
     };
     std::optional<double> number = readWith(amounts.currencySymbol);
-    const auto isLetter = [](char16_t unit) { return unit >= u'A' && unit <= u'Z'; };
-    if (KTString code; !number && std::ranges::any_of(text, isLetter)
-        && GetLocaleInfoW(plat::LocaleItem::currencyCode, code) && !code.isEmpty())
+    if (KTString code; !number && std::ranges::any_of(text, plat::isLetter) && std::ranges::any_of(text, plat::isDigit)
+        && GetLocaleInfoW(plat::LocaleItem::currencyCode, code) && !code.isEmpty()) {
         number = readWith(code); // People write "12,50 EUR" as well as "12,50 €".
+        const auto word = std::ranges::find(currencyWords, code.view(), &CurrencyWord::code);
+        if (!number && word != std::end(currencyWords))
+            number = readWith(word->word);
+    }
     return number;
 }
 

@@ -153,6 +153,10 @@ TEST(ConversionFunctions, readWhatPeopleType)
         {"ar_EG.UTF-8", "1,234.50 ج.م.", "1234.5"},
         {"en_US.UTF-8", "\uFEFF12.5", "12.5"}, // from the start of a file
         {"ja_JP.UTF-8", "￥１，２３４．５０", "1234.5"},
+        {"ar_EG.UTF-8", "\u200F١٬٢٣٤٫٥٠ ج.م.\u200F", "1234.5"},
+        {"tr_TR.UTF-8", "1.250,00 TL", "1250"},
+        {"ja_JP.UTF-8", "1,500円", "1500"},
+        {"de_DE.UTF-8", "12 TL", ""},
         {"en_US.UTF-8", "65+", ""},
         {"en_US.UTF-8", "555 123 4567", ""},
     };
