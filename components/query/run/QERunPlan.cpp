@@ -424,7 +424,11 @@ QECode Planner::finishHere(bool isJoined)
         indexLinks(select);
         select.keepOrderOf(m_groups.front().front().table->getName());
     }
-    return writeRest(out, select);
+    TRY(writeRest(out, select));
+    if (const QEField* field = m_query.getOptions().isExact ? select.getUnselected() : nullptr) // Nobody else selects.
+        return QEFail(
+            plat::E_INVALIDARG, field->getLongName() + u" can't be compared with the value of its condition.");
+    return {};
 }
 
 QEResult<QERunPlan> Planner::run()

@@ -101,6 +101,8 @@ QEFit QESelectWriter::write(QESelection& selection)
     if (fit == QEFit::none) {
         m_out.cutBackTo(start);
         selection.leaveOut();
+        if (!m_unselected)
+            m_unselected = selection.getField();
     } else {
         selection.setTaken(fit == QEFit::exact);
     }

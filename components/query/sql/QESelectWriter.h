@@ -56,6 +56,7 @@ public:
     // If a table is given, writes only conditions on that table alone which are also valid before an outer join.
     QEFit writeSelection(const QETable* onlyTable = nullptr);
     QEFit writeSelectionAnd(std::u16string_view condition); // that the host has written
+    const QEField* getUnselected() const { return m_unselected; } // on which a condition was left out; or null
     void writeGroups();
     // Rows that sort alike keep the order of this table of the scratch database, however the others are joined to it.
     void keepOrderOf(const KTString& table) { m_leadingTable = table; }
@@ -127,6 +128,7 @@ private:
     std::span<const QELoadedLink> m_loadedLinks;
     const bool m_groupsRows;
     const QETable* m_onlyTable = nullptr;
+    const QEField* m_unselected = nullptr;
     KTString m_leadingTable;
     std::vector<const QEField*> m_filled; // which are never null in the rows that the selection lets through
 };

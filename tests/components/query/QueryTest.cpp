@@ -445,3 +445,14 @@ TEST(Query, linksWordsForFlagsToTheFlagsOfAnotherDatabase)
     };
     ask(words.getPath(), QEGetDrivers(), asked);
 }
+
+TEST(Query, leavesNoConditionOutThatNobodyElseApplies)
+{
+    const DataFile file("create table orders (id integer, amount decimal(10, 2)); insert into orders values (1, 12.5)");
+    for (const std::string_view condition : {"amount = many", "amount like 1*", "amount <> 1|2..x"}) {
+        const QEConsoleAnswer answer =
+            QERunConsole(std::array<std::string_view, 4> {file.getPath(), "orders", "--where", condition});
+        EXPECT_TRUE(answer.isFailure) << answer.text;
+        EXPECT_THAT(answer.text, testing::HasSubstr("orders.amount can't be compared")) << condition;
+    }
+}
