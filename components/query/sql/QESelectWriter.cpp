@@ -264,8 +264,8 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     switch (summary.getAggregate()) {
     case QEAggregate::sum:
         return writeNumber(u"SUM(");
-    case QEAggregate::average:
-        return writeNumber(u"AVG(1.0 * "); // Some databases give whole numbers for whole numbers.
+    case QEAggregate::average: // Some databases give whole numbers for whole numbers, or four decimals more.
+        return writeNumber(m_dialect.hasInexactMarkers ? u"AVG(1.0000000000 * " : u"AVG(1.0 * ");
     case QEAggregate::maximum:
         return writeWith(isExact ? getCollation() : m_dialect.caselessMaximumCollation, u"MAX(");
     case QEAggregate::minimum:

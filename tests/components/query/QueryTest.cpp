@@ -456,3 +456,16 @@ TEST(Query, leavesNoConditionOutThatNobodyElseApplies)
         EXPECT_THAT(answer.text, testing::HasSubstr("orders.amount can't be compared")) << condition;
     }
 }
+
+TEST(Query, averagesWholeNumbersWithAllDigits)
+{
+    static const char* const statements[] = {
+        "create table thirds (n integer)", "insert into thirds values (0), (0), (1)"};
+    for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
+        runOn(*server, statements);
+        const std::string connection = server->getConnectionText();
+        const QEConsoleAnswer answer =
+            QERunConsole(std::array<std::string_view, 4> {connection, "thirds", "--field", "average(n)"});
+        EXPECT_THAT(answer.text, testing::HasSubstr("\n0.33333333333333"));
+    }
+}
