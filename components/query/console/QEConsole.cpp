@@ -37,7 +37,6 @@ public:
     KTString text;
 
 private:
-    QECode takeWord(std::string_view word);
     QECode takeOption(std::string_view option, const KTString& value);
     QECode openConnection(const KTString& text);
     QECode addTable(const KTString& name);
