@@ -14,16 +14,19 @@ public:
     RtfJob(const QPFReportRecord&, const char16_t* extension);
 
     void start() final { checkTemporary(m_pages.openScratch()); }
-    void addPage(const pages::Page&) override;
+    void addPage(const pages::Page&) final;
     void end() final;
 
 protected:
+    static void breakPage(std::string& out, bool isFirst)
+    {
+        out.append(rtf::tinyParagraph).append(isFirst ? "\\par\n" : "\\pagebb\\par\n");
+    }
+
     rtf::Tables m_tables;
 
 private:
-    virtual void startPage(std::string&, const pages::Page&, bool /* isFirst */) { }
-    virtual void appendPage(std::string& out, const pages::Page&) = 0;
-    virtual bool breaksPages() const { return true; }
+    virtual void appendPage(std::string& out, const pages::Page&, bool isFirst) = 0;
 
     std::string m_information;
     plat::File m_pages;
@@ -60,12 +63,7 @@ void RtfJob::addPage(const pages::Page& page)
     const bool isFirst = !std::exchange(m_hasPage, true);
     if (isFirst)
         m_text += writePaper(page);
-    startPage(m_text, page, isFirst);
-    if (isFirst || breaksPages()) {
-        m_text += rtf::tinyParagraph;
-        m_text += isFirst ? "\\par\n" : "\\pagebb\\par\n";
-    }
-    appendPage(m_text, page);
+    appendPage(m_text, page, isFirst);
     checkTemporary(m_pages.write(m_text.data(), m_text.size()));
 }
 
@@ -91,7 +89,11 @@ public:
     }
 
 private:
-    void appendPage(std::string& out, const pages::Page& page) override { rtf::appendExactPage(out, page, m_tables); }
+    void appendPage(std::string& out, const pages::Page& page, bool isFirst) override
+    {
+        breakPage(out, isFirst);
+        rtf::appendExactPage(out, page, m_tables);
+    }
 };
 
 class EditableJob final : public RtfJob {
@@ -105,24 +107,39 @@ public:
         range.lastPage = m_options.lastPage;
     }
 
-    void addPage(const pages::Page& page) override
+private:
+    void appendPage(std::string& out, const pages::Page& page, bool isFirst) override
     {
-        const std::optional<pages::Page> joined = rtf::joinColumns(page);
-        RtfJob::addPage(joined ? *joined : page);
+        rtf::Layout layout = rtf::collectThings(page);
+        pages::Page behind {.size = page.size, .margins = page.margins, .horizontalPage = page.horizontalPage};
+        std::ranges::copy_if(page.sections, std::back_inserter(behind.sections), rtf::isBehindPage);
+        std::string marks = writeMarks(behind);
+        if (m_options.pageBreaks != 0) {
+            rtf::takeBehind(page, layout, behind);
+            startSection(out, writeMarks(behind), std::move(marks), isFirst);
+            breakPage(out, isFirst);
+            rtf::appendEditablePage(out, page, std::move(layout), rtf::PageEnd::kept, m_tables);
+            return;
+        }
+        if (isFirst)
+            breakPage(out, isFirst);
+        out += marks;
+        rtf::appendEditablePage(out, page, std::move(layout), rtf::PageEnd::open, m_tables);
     }
 
-private:
-    bool breaksPages() const override { return m_options.pageBreaks != 0; }
+    std::string writeMarks(const pages::Page& behind)
+    {
+        std::string marks;
+        if (!behind.sections.empty() || !behind.drawings.empty())
+            rtf::appendExactPage(marks, behind, m_tables);
+        return marks;
+    }
 
     // Some word processors paint a mark over the text unless it is in the header of its page. A header belongs to all
     // pages of a section, also to those that are added when a page runs over. A banner would lie behind other texts
     // there, so each page that has one begins a section, whose header is that of the section before if it has no other.
-    void startPage(std::string& out, const pages::Page& page, bool isFirst) override
+    void startSection(std::string& out, std::string marks, std::string marksOfAll, bool isFirst)
     {
-        if (!breaksPages())
-            return;
-        std::string marks = rtf::writeMarks(page, rtf::PageEnd::kept, m_tables);
-        std::string marksOfAll = rtf::writeMarks(page, rtf::PageEnd::open, m_tables);
         const bool areKnown = marks == m_marks && marksOfAll == m_marksOfAll;
         const bool hasBanner = marks != marksOfAll;
         if (areKnown && !hasBanner)
@@ -140,13 +157,6 @@ private:
     static std::string writeHeader(const char* name, const std::string& marks)
     {
         return "{" + std::string(name) + (marks.empty() ? std::string(rtf::tinyParagraph) + "\\par" : marks) + "}";
-    }
-
-    void appendPage(std::string& out, const pages::Page& page) override
-    {
-        if (!breaksPages())
-            out += rtf::writeMarks(page, rtf::PageEnd::open, m_tables);
-        rtf::appendEditablePage(out, page, breaksPages() ? rtf::PageEnd::kept : rtf::PageEnd::open, m_tables);
     }
 
     const QPFEditableRtfOptions m_options;

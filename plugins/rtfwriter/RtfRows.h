@@ -6,7 +6,7 @@
 namespace rtf {
 
 bool crosses(const Item& line, const Item&); // if that begins above the line
-bool isCrossed(const pages::Box&, const Items&); // Neighbours may overlap its edges a little.
+bool isCrossed(const pages::Box&, const pages::Box& other); // Neighbours may overlap its edges a little.
 
 // What a cell can show as it stands: things below each other, and lines of texts that tab stops divide.
 struct Lines {

@@ -6,6 +6,7 @@
 // Pieces of RTF. They are ASCII throughout.
 namespace rtf {
 
+inline constexpr std::string_view tinyParagraph = "\\pard\\plain\\fs2\\sl-1"; // takes no room; end it with \par
 inline constexpr Twips betweenTabStops = 360; // as on the pages, for texts without tab stops of their own
 
 std::string word(std::string_view name, long value); // a control word with its number: \li720

@@ -17,13 +17,14 @@ protected:
     }
 
     // Hosts can't ask for columns, but run files that have them.
-    static void printInColumns(const Late& details)
+    using Direction = RDReportInformation::Direction;
+    static void printInColumns(const Late& details, Direction direction = Direction::acrossThenDown)
     {
         KTDoc& document = *KTProxy::RealObjectFromInterface<RDSection>(details.object())->getDocument();
         RDReportDefinition& definition = RDReportDocument::of(document).getDefinition();
         definition.settings.reportKind = RDReportKind::multiColumn;
         definition.reportInformation.detailWidth = 3000;
-        definition.reportInformation.direction = RDReportInformation::Direction::acrossThenDown;
+        definition.reportInformation.direction = direction;
     }
 
     static void putFrame(const Late& object, VXLineStyle style = vxLSSingleLine)

@@ -254,6 +254,22 @@ TEST_F(RtfTables, columnsStandSideBySide)
         "");
 }
 
+TEST_F(RtfTables, columnsOfUnevenRowsKeepTheirPlaces)
+{
+    shop.run("delete from sales; insert into sales values ('Ames', 'Lima', 'one and many more', 1), "
+             "('Ames', 'Lima', 'two', 2), ('Ames', 'Lima', 'three', 3), ('Ames', 'Lima', 'four', 4)");
+    page.put(u"Suppress", true);
+    const Late details = section(u"D");
+    details.put(u"Suppress", false);
+    const Late product = details(u"ReportObjects")[1];
+    product.put(u"Width", 900);
+    product.put(u"CanGrow", true);
+    details(u"ReportObjects")[2].put(u"Left", 1500);
+    details(u"AddTextObject", u"left", 0, 6000);
+    printInColumns(details, Direction::downThenAcross);
+    EXPECT_EQ(findMissing("'one' 600.. x 0; 'two' 600.. x 6230; 'three' 3600.. x 0; 'four' 3600.. x 6230"), "");
+}
+
 // The frames of a letterhead reach over each other, and the lines at its left stand elsewhere than those at its right.
 TEST_F(RtfTables, bothSidesOfALetterheadKeepTheirLines)
 {

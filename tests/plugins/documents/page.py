@@ -52,8 +52,23 @@ class Layout:
             self.draw(shape, shape["left"] - left, shape["top"] - top, shape["right"] - left, shape["bottom"] - top)
         self.lay(blocks.cells[0], 0, 0, reader.paper["paperw"] - left - reader.paper["margr"])
 
+    def cover(self, left, top, right, bottom):
+        """A later colour hides parts of lines."""
+        things, self.things = self.things, []
+        for thing in things:
+            isDown = isinstance(thing, Line) and thing.left == thing.right
+            if isinstance(thing, Line) and isDown and left + PEN < thing.left < right - PEN:
+                parts = [thing._replace(bottom=min(thing.bottom, top)), thing._replace(top=max(thing.top, bottom))]
+            elif isinstance(thing, Line) and not isDown and top + PEN < thing.top < bottom - PEN:
+                parts = [thing._replace(right=min(thing.right, left)), thing._replace(left=max(thing.left, right))]
+            else:
+                self.things.append(thing)
+                continue
+            self.things += [part for part in parts if part.left < part.right or part.top < part.bottom]
+
     def draw(self, shape, left, top, right, bottom):
         if shape.get("fFilled") and min(right - left, bottom - top) > PEN:
+            self.cover(left, top, right, bottom)
             self.things.append(Colour(left, top, right, bottom, shape["fillColor"]))
         elif shape.get("fFilled"):  # a part of a line
             isDown = right - left < bottom - top
