@@ -111,7 +111,7 @@ void appendEditablePage(std::string& out, const pages::Page& page, Layout layout
 {
     Flow flow(tables, Flow::Place::page, {0, 0, page.size.width, page.size.height}, out);
     addIslands(flow, page, std::move(layout), end);
-    flow.endPage();
+    flow.endText();
 }
 
 } // namespace rtf

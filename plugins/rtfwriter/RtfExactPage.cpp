@@ -1,4 +1,7 @@
+#include "plugins/rtfwriter/RtfFlow.h"
 #include "plugins/rtfwriter/RtfPages.h"
+
+#include <ranges>
 
 namespace rtf {
 namespace {
@@ -84,6 +87,8 @@ public:
 
 private:
     void addContent(const pages::Content&, const TwipRect& visible);
+    void addObjects(std::span<const pages::Object>, const TwipRect& visible);
+    void addLine(const Things&, const TwipRect& visible);
     void addObject(const pages::Object&, const TwipRect& visible);
     void addBox(pages::Box, const TwipRect& visible);
     void addLines(const pages::Box&, const TwipRect&);
@@ -120,18 +125,69 @@ void ExactPage::addContent(const pages::Content& content, const TwipRect& visibl
             addBox(box, reach);
         }
     };
-    auto addObjects = [&](bool underlay) {
+    auto addSections = [&](bool underlay) {
         for (const pages::Section& section : content.sections) {
-            for (const pages::Object& object : section.objects) {
-                if (object.isVisible && section.underlays == underlay)
-                    addObject(object, visible);
-            }
+            if (section.underlays == underlay)
+                addObjects(section.objects, visible);
         }
     };
     addDrawings(content.drawings);
-    addObjects(true);
+    addSections(true);
     addDrawings(content.getLinesOverUnderlay());
-    addObjects(false);
+    addSections(false);
+}
+
+// Word processors take long for hundreds of text boxes on each page, so texts on one line share one. A colour or a
+// picture may lie between two of them.
+void ExactPage::addObjects(std::span<const pages::Object> objects, const TwipRect& visible)
+{
+    auto isPlain = [&](const pages::Object& object) {
+        return !object.text.isEmpty() && object.border.background == pages::noColour && !object.border.hasDropShadow
+            && !isTurned(object) && object.contentRect.unionWith(visible) == visible;
+    };
+    auto seen = objects | std::views::filter(&pages::Object::isVisible);
+    if (!std::ranges::all_of(seen, isPlain)) {
+        for (const pages::Object& object : seen)
+            addObject(object, visible);
+        return;
+    }
+    Items items;
+    items.reserve(objects.size());
+    for (const pages::Object& object : seen)
+        items.emplace_back(object.contentRect, &object);
+    Things things;
+    for (const Item& item : items)
+        things.push_back(&item);
+    for (const Things& line : cutIntoLines(things).lines)
+        addLine(line, visible);
+}
+
+void ExactPage::addLine(const Things& texts, const TwipRect& visible)
+{
+    const pages::Paragraph& first = texts[0]->object->text.paragraphs[0];
+    auto isLevel = [&](const Item* item) {
+        const pages::Paragraph& paragraph = item->object->text.paragraphs[0];
+        return item->rect.top == texts[0]->rect.top && getHeight(paragraph) == getHeight(first)
+            && !paragraph.hasOwnLineSpacing() && paragraph.lines[0].top == first.lines[0].top;
+    };
+    if (texts.size() == 1 || !std::ranges::all_of(texts, isLevel)) {
+        for (const Item* item : texts)
+            addObject(*item->object, visible);
+        return;
+    }
+    TwipRect place = texts[0]->rect;
+    for (const Item* item : texts) {
+        addBox(getBox(*item->object), visible);
+        place = place.unionWith(item->rect);
+    }
+    const Twips size = getLargestFont(first.lines[0]).size; // for programs that measure more
+    place.right += size;
+    place.bottom += size;
+    std::string text;
+    Flow flow(m_tables, Flow::Place::textBox, place, text);
+    flow.addLines({{texts}});
+    flow.endText();
+    addTextBox(place, 0, text, text);
 }
 
 // A page has hundreds of them, so this appends piece by piece.
@@ -380,6 +436,7 @@ void ExactPage::appendParagraph(
     // Other programs measure the lines of each font in their own way, and figures would stand lower than their labels.
     out += writeLineHeight(getLineDistance(paragraph));
     out += ' ';
+    out += m_tables.writeFont(paragraph.lines[0]);
     m_tables.appendRuns(out, object, paragraph, Tables::LineBreaks::kept);
     out += isLastFull && ending == Ending::own ? "\\line\\par\n" : "\\par\n";
 }

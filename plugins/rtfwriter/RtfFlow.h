@@ -17,7 +17,7 @@ inline constexpr std::string_view emptyCell = "\\pard\\plain\\intbl\\sl-1\\fs2\\
 // Fills the page, or a cell, from top to bottom with paragraphs and tables. The text is appended to `out`.
 class Flow {
 public:
-    enum class Place { page, cell };
+    enum class Place { page, cell, textBox };
     Flow(Tables&, Place, const TwipRect& area, std::string& out);
 
     void addLines(const Lines&);
@@ -31,7 +31,7 @@ public:
     // Adds a table row whose cells have the frames as their borders.
     void addFramedRow(std::vector<Part>, const TwipRect& band, std::span<const Mark> frames);
     void skipTo(Twips top); // leaves no space for what lies above
-    void endPage();
+    void endText(); // of a page or a text box
     const TwipRect& getArea() const { return m_area; }
 
 private:
@@ -55,7 +55,7 @@ private:
     std::string writeFrames(const TwipRect& cell, const TwipRect& row, std::span<const Mark> frames);
 
     Tables& m_tables;
-    const bool m_isInCell;
+    const Place m_place;
     const TwipRect m_area;
     Twips m_top; // how far the text has come
     Twips m_lineBelow = 0; // of the last table row; it lies between this row and the next, or takes room of its own

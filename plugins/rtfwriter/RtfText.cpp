@@ -388,16 +388,22 @@ const std::string& Tables::getLook(const pages::Run& run)
 {
     const pages::Font& font = *run.font;
     for (const Look& known : m_looks) {
-        if (known.isRightToLeft == run.isRightToLeft && known.font == font)
+        if (known.isRightToLeft == run.isRightToLeft && known.around == m_lastFont && known.font == font)
             return known.words;
     }
-    const std::string usual = "\\ltrch" + word("f", numberOf(font)) + word("fs", toHalfPoints(font.size))
-        + (font.isBold ? "\\b" : "") + (font.isItalic ? "\\i" : "");
-    const std::string associated = "\\rtlch" + word("af", numberOf(font)) + word("afs", toHalfPoints(font.size))
-        + (font.isBold ? "\\ab" : "") + (font.isItalic ? "\\ai" : "");
+    // Most letters have the font that the paragraph begins with.
+    const bool hasOwnFont = m_lastFont != std::pair(numberOf(font), font.size);
+    auto write = [&](const char* direction, const char* face, const char* size, const char* bold, const char* italic) {
+        std::string words = hasOwnFont ? word(face, numberOf(font)) + word(size, toHalfPoints(font.size)) : "";
+        words += font.isBold ? bold : "";
+        words += font.isItalic ? italic : "";
+        return words.empty() && !run.isRightToLeft ? words : direction + words;
+    };
+    const std::string usual = write("\\ltrch", "f", "fs", "\\b", "\\i");
+    const std::string associated = write("\\rtlch", "af", "afs", "\\ab", "\\ai");
     std::string look = "{" + word("cf", numberOf(font.colour)) + writeWidth(font) + (font.isUnderlined ? "\\ul" : "")
         + (font.isStruckOut ? "\\strike" : "") + (run.isRightToLeft ? usual + associated : associated + usual) + " ";
-    return m_looks.emplace_back(Look {font, run.isRightToLeft, std::move(look)}).words;
+    return m_looks.emplace_back(Look {font, m_lastFont, run.isRightToLeft, std::move(look)}).words;
 }
 
 // Word processors choose the forms of letters and the place of "，" by the language.
@@ -437,7 +443,8 @@ const std::string& Tables::writeFont(const pages::Line& line)
     const pages::Font& font = getLargestFont(line);
     const std::pair wanted {numberOf(font), font.size};
     if (std::exchange(m_lastFont, wanted) != wanted)
-        m_lastFontWords = word("f", wanted.first) + word("fs", toHalfPoints(font.size)) + " ";
+        m_lastFontWords = "\\rtlch" + word("af", wanted.first) + word("afs", toHalfPoints(font.size)) + "\\ltrch"
+            + word("f", wanted.first) + word("fs", toHalfPoints(font.size)) + " ";
     return m_lastFontWords;
 }
 
@@ -490,11 +497,10 @@ void Tables::appendRuns(
     const std::string link = startLink(object);
     out += link;
     for (const pages::Line& line : paragraph.lines) {
-        if (&line == &paragraph.lines.front())
-            out += writeFont(line);
-        else if (breaks == LineBreaks::kept)
+        const bool isFirst = &line == &paragraph.lines.front();
+        if (!isFirst && breaks == LineBreaks::kept)
             out += "\\line ";
-        else if (isKoreanWordBroken(*(&line - 1), line))
+        else if (!isFirst && isKoreanWordBroken(*(&line - 1), line))
             out += "\\u8203?"; // a place to break without width
         m_lessSpace = findLessSpace(object, paragraph, line, breaks);
         for (const pages::Run& run : line.runs) {

@@ -52,7 +52,7 @@ public:
 
     int numberOf(pages::Colour);
     const std::string& writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
-    // Begins with the size of the paragraph's end mark. The object's hyperlink leads from all of the text.
+    // The object's hyperlink leads from all of the text.
     void appendRuns(std::string& out, const pages::Object&, const pages::Paragraph&, LineBreaks);
 
     std::string writeTables() const;
@@ -69,6 +69,7 @@ private:
     // What comes before a run's text.
     struct Look {
         pages::Font font;
+        std::pair<int, Twips> around; // the font that the paragraph begins with
         bool isRightToLeft;
         std::string words;
     };

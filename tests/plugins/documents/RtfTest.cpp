@@ -71,6 +71,18 @@ TEST_F(Rtf, theExactFormPlacesTextBoxesAndShapes)
         "");
 }
 
+// Word processors take long for hundreds of text boxes on a page.
+TEST_F(Rtf, textsOnOneLineOfTheExactFormShareATextBox)
+{
+    report.put(u"RecordSelectionFormula", u"{sales.town} = 'Lima'");
+    const char* const line = "'Whisk' 600.. x 4320; '80.00' ..5960 x 4320";
+    EXPECT_EQ(findMissing(line, vxEFTExactRichText), "");
+    EXPECT_THAT(contentOf(folder / "out.rtf"), ContainsRegex("Whisk[^\n]*tab[^\n]*80.00"));
+    addText(u"D", u"on a colour", {2500, 0, 4000, 240}).put(u"BackColor", 0x20B020); // which might lie over others
+    EXPECT_EQ(findMissing(line, vxEFTExactRichText), "");
+    EXPECT_THAT(contentOf(folder / "out.rtf"), Not(ContainsRegex("Whisk[^\n]*tab")));
+}
+
 TEST_F(Rtf, theEditableFormFlows)
 {
     EXPECT_EQ(findMissing("frame 60..3140 x 360..1540; 'Upright' up 7000..; 'Kettle' 600..; '10.00' ..5960"), "");

@@ -18,8 +18,8 @@ TEST_F(RtfLetters, otherScriptsKeepTheirSideAndTheirFont)
     greeting.put(u"CanGrow", true);
     for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText}) {
         EXPECT_THAT(exportAs(type, "out.rtf"),
-            AllOf(HasSubstr("\\rtlpar\\qr"), ContainsRegex("rtlch.af[0-9].afs20.ab .u1513"),
-                ContainsRegex("afs20.ltrch.f[0-9].fs20 .u2344")));
+            AllOf(HasSubstr("\\rtlpar\\qr"), ContainsRegex("rtlch.ab .u1513"),
+                ContainsRegex("afs20.ltrch.f[0-9].fs20 ..cf1 .u2344")));
     }
 
     addText(u"RH", u"פלדה A2.", {100, 400, 3100, 700});
@@ -74,7 +74,7 @@ TEST_F(RtfLetters, lettersBetweenTwoSizesOfRtfKeepTheirWidth)
 {
     report(u"FormulaFields")(u"Add", u"Terms", u"'<span style=\"font-size: 6.25pt\">Paid</span>'");
     section(u"GF2")(u"AddFieldObject", u"{@Terms}", 0, 0).put(u"TextFormat", +vxHTMLText);
-    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex("charscalex96[^\n]*fs13 Paid"));
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex("fs13 [^\n]*charscalex96 Paid"));
 }
 
 // Word processors count their own stops from the edge of the page or cell, and have one at a hanging indent.
