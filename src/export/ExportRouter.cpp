@@ -60,7 +60,7 @@ KTCode ExportRouter::initFormat()
     m_description->sortsObjects = m_selection.format.entry->sortsObjects != 0;
     m_description->hasXmlTags = getPluginKey(library.getModuleName()) == u"eqfxml";
     m_description->takesAreas = !library.has(qpf::drawPage);
-    if (!m_description->takesAreas && plat::listFonts().empty())
+    if (!m_description->takesAreas && !plat::hasFonts())
         return recordExportError(KTRStoreError(codes::noFontsInstalled));
     if (m_description->hasXmlTags)
         getDocument().prepareXmlTagsForExport();

@@ -331,4 +331,6 @@ std::vector<FontFace> listFonts()
     return result;
 }
 
+bool hasFonts() { return FontDirectory::get().hasFaces(); }
+
 } // namespace plat

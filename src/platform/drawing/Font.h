@@ -143,5 +143,6 @@ struct FontFace {
     std::uint32_t type = 4; // 1 raster, 2 device, 4 scalable
 };
 std::vector<FontFace> listFonts();
+bool hasFonts(); // whether that list has any
 
 } // namespace plat

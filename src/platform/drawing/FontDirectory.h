@@ -92,6 +92,7 @@ public:
     // The face of that name or its metric-compatible substitute, else the plain one of the style's genus. Null only
     // when no font is installed.
     const InstalledFace* find(std::u16string_view name, const FontStyle&) const;
+    bool hasFaces() const { return !m_faces.empty(); }
     bool hasFamily(std::u16string_view name) const; // installed, or with a metric-compatible substitute
     // Another face that has the character, or null.
     const InstalledFace* findFor(char32_t character, const FontStyle&) const;
