@@ -189,6 +189,13 @@ ChartStroke ChartCanvas::getLine(int series) const
 
 ChartTextStyle ChartCanvas::getTextStyle(ChartObject object) const
 {
+    const auto known = m_textStyles.find(object);
+    return known != m_textStyles.end() ? known->second
+                                       : m_textStyles.emplace(object, makeTextStyle(object)).first->second;
+}
+
+ChartTextStyle ChartCanvas::makeTextStyle(ChartObject object) const
+{
     using enum ChartAttribute;
     constexpr double twipsPerTenth = 2;
     const ChartValue& face = graph.get(fontFace, object);

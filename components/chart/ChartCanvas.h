@@ -118,6 +118,7 @@ public:
 private:
     void placeDataLabel(const DataLabel&);
     void applyEdits();
+    ChartTextStyle makeTextStyle(ChartObject) const;
     ChartTextStyle resized(ChartTextStyle, double factor) const;
 
     ChartPicture& m_picture;
@@ -125,6 +126,7 @@ private:
     const bool m_isOutlined;
     const bool m_showsDataLabels;
     const std::optional<int> m_labelDecimals; // of values without a chosen format
+    mutable std::map<ChartObject, ChartTextStyle> m_textStyles; // that were asked for
     std::vector<std::pair<ChartBox, ChartOutline>> m_texts;
     std::vector<DataLabel> m_dataLabels;
 };
