@@ -33,6 +33,10 @@ std::array<RDFieldDefinition*, 2> getGroupingFields(const RDGroupOptions& option
 DSCrossTabGrid::DSCrossTabGrid(const RDCrossTabObject& crossTab)
     : DSValueGrid(crossTab, getSummaryTypes(crossTab))
 {
+    for (std::size_t i = 0; i < getValueTypes().size(); ++i) {
+        const bool isZero = isZeroOfNothing(crossTab.getSummarizedField(i));
+        m_valuesOfNothing.push_back(isZero ? getDefaultFieldValue(getValueTypes()[i]) : nullptr);
+    }
 }
 
 const RDCrossTabObject& DSCrossTabGrid::getCrossTab() const
@@ -86,12 +90,6 @@ KTString DSCrossTabGrid::getHeadingText(const DSGridHeaderNode& node) const
         return getGroupName(node);
     return makeGroupValueName(group.getConditionField()->getValueType(), getGroupValue(node), &getGroupOptions(node),
         &group.getHeaderFieldObject()->getFieldFormat()->get());
-}
-
-const void* DSCrossTabGrid::getValueOfNothing(std::size_t index) const
-{
-    const bool isZero = isZeroOfNothing(getCrossTab().getSummarizedField(index));
-    return isZero ? getDefaultFieldValue(getValueTypes()[index]) : nullptr;
 }
 
 // --- Dump

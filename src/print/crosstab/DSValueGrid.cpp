@@ -45,8 +45,10 @@ DSGridCell DSValueGrid::getCell(const DSGridHeaderNode& row, const DSGridHeaderN
     cell.m_row = &row;
     cell.m_column = &column;
     const std::span<const std::uint16_t> columns = getFilledColumns(row);
-    if (auto found = std::ranges::lower_bound(columns, column.index);
-        found != columns.end() && *found == column.index) {
+    // Most rows have a cell in each column.
+    const bool isInPlace = column.index < columns.size() && columns[column.index] == column.index;
+    const auto found = isInPlace ? columns.begin() + column.index : std::ranges::lower_bound(columns, column.index);
+    if (found != columns.end() && *found == column.index) {
         const std::size_t number = m_rowCells[row.index].first + static_cast<std::size_t>(found - columns.begin());
         cell.m_offsets = m_offsets.data() + number * m_valueTypes.size();
     }
