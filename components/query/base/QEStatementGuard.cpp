@@ -27,6 +27,17 @@ static bool isOneOf(std::u16string_view word, std::initializer_list<std::u16stri
     return std::ranges::any_of(words, [word](auto each) { return plat::equalsIgnoreCase(word, each); });
 }
 
+// Whether a backslash changes nothing about where a text ends, be it a sign of its own or not, and whatever character
+// set takes it for the second half of a letter.
+static bool endsAlike(std::u16string_view content)
+{
+    for (std::size_t i = content.find(u'\\'); i != content.npos; i = content.find(u'\\', i + 2)) {
+        if (i + 1 == content.size() || content[i + 1] >= 0x80 || (i > 0 && content[i - 1] >= 0x80))
+            return false;
+    }
+    return true;
+}
+
 // These return the length of what a text begins with, or 0 if a server, its driver or a setting may read it
 // otherwise.
 
@@ -36,7 +47,7 @@ static std::size_t lengthOfQuoted(std::u16string_view text)
     const std::u16string_view content = text.substr(1, end - 1);
     // Some character sets take a "`" for the second half of the letter before it.
     const bool isSplit = text.front() == u'`' && !content.empty() && content.back() >= 0x80;
-    return end == text.npos || isSplit || content.find(u'\\') != content.npos ? 0 : end + 1;
+    return end == text.npos || isSplit || !endsAlike(content) ? 0 : end + 1;
 }
 
 static std::size_t lengthOfLine(std::u16string_view text)
@@ -53,8 +64,8 @@ static std::size_t lengthOfComment(std::u16string_view text)
     return end == text.npos || content.find(u"/*") != content.npos || content.find(u'!') < 2 ? 0 : end + 2;
 }
 
-// Of "{d '2026-12-31'}", "{fn ucase(" or "{call ". PostgreSQL's driver leaves out other braces, and joins what stands
-// beside them.
+// Of "{d '2026-12-31'}", "{fn ucase(", "{call " or "{oj ". PostgreSQL's driver leaves out other braces, and joins what
+// stands beside them.
 static std::size_t lengthOfEscape(std::u16string_view text)
 {
     std::u16string_view rest = skip(text.substr(1), whitespace);
@@ -65,8 +76,9 @@ static std::size_t lengthOfEscape(std::u16string_view text)
         return rest.starts_with(u"'}") ? text.size() - rest.size() + 2 : 0;
     }
     const std::u16string_view name = readWord(rest);
-    const bool isFunction = isOneOf(kind, {u"FN"}) && rest.substr(name.size()).starts_with(u'(');
-    return !name.empty() && (isFunction || isOneOf(kind, {u"CALL"})) ? text.size() - rest.size() : 0;
+    const bool isFunction = !name.empty() && isOneOf(kind, {u"FN"}) && rest.substr(name.size()).starts_with(u'(');
+    const bool hasName = !name.empty() || rest.starts_with(u'"') || rest.starts_with(u'`');
+    return isFunction || (hasName && isOneOf(kind, {u"CALL", u"OJ"})) ? text.size() - rest.size() : 0;
 }
 
 // Of the next comment, quoted text, escape or sign. "before" is the code before it.
@@ -87,7 +99,9 @@ static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view bef
         return lengthOfComment(sql);
     if (first == u'{')
         return lengthOfEscape(sql);
-    return first == u'\\' || first == u'$' || (first == u'}' && !before.ends_with(u')')) ? 0 : 1;
+    const bool joins =
+        first == u'}' && !before.ends_with(u')') && sql.substr(1, 1).find_first_not_of(u" \t\r\n\v\f,);") != sql.npos;
+    return first == u'\\' || first == u'$' || joins ? 0 : 1;
 }
 
 // Returns the text without comments and what stands in quotes. From the first sign on that may be read in another way,
@@ -154,7 +168,7 @@ static bool isListed(std::u16string_view code, Syntax syntax)
         u"CREATE TEMPORARY VIEW", u"CREATE TEMP VIEW", u"CREATE INDEX", u"CREATE UNIQUE INDEX", u"DROP TABLE",
         u"DROP TEMPORARY TABLE", u"DROP VIEW", u"DROP INDEX", u"USE", u"RESET", u"LOCK", u"UNLOCK",
         u"START TRANSACTION", u"BEGIN TRANSACTION", u"BEGIN ISOLATION", u"BEGIN READ", u"BEGIN WORK", u"COMMIT",
-        u"ROLLBACK", u"SAVEPOINT", u"RELEASE"};
+        u"ROLLBACK", u"SAVEPOINT", u"RELEASE", u"REFRESH MATERIALIZED VIEW"};
     // A server of another kind can be reached only if the machine's settings name it. Many need no ";" between
     // statements, so that nothing but the rights of the user holds there.
     static constexpr std::u16string_view verbsOfOthers[] = {

@@ -833,6 +833,10 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"set@copy = 1, @password = 1; select replace(user, 'a', 'b'), password from t where name = 'Grant'",
              u"drop table if exists t; create temporary table t as select user, role from x group by 1, 2; table t",
              u"insert into seen values (1) on conflict do nothing; select 1",
+             u"refresh materialized view totals; select * from totals",
+             u"select regexp_replace(name, '\\s+', '; '), 'C:\\\\it''s\\\\', 'a; b' from t",
+             u"select 'a; b' from {oj a left join b on a.n = b.n} where a.n = '; c'",
+             u"{call \"its; own\".\"list; of\"(1)}",
              u"begin; lock table t; select '\\'; commit",
              u"{call change_user('alter; it')}",
              u"{ call own.list }",
@@ -843,7 +847,9 @@ TEST(ServerStatements, onlyReadAndChangeData)
             EXPECT_FALSE(isRefused(statement, syntax)) << KTString(statement).toUtf8();
     }
     EXPECT_TRUE(isRefused(u"{call f({ ? = call g()})}", Syntax::ofPostgreSQL)) << "The driver can crash.";
-    EXPECT_TRUE(isRefused(u"select 1 as `\u00E9`; select '`; drop user reader; -- '", Syntax::ofMySQL)) << "as GBK";
+    for (const std::u16string_view statement :
+        {u"select 1 as `\u00E9`; select '`; drop user reader; -- '", u"select '\u00E9\\\\', '; drop user reader; -- '"})
+        EXPECT_TRUE(isRefused(statement, Syntax::ofMySQL)) << "as GBK";
     EXPECT_FALSE(isRefused(u"# Anna's; Bob's\nselect `a;b`, 5--3", Syntax::ofMySQL));
     EXPECT_FALSE(isRefused(u"--Anna's; Bob's\nselect a #>> '{b;c}'", Syntax::ofPostgreSQL));
     EXPECT_FALSE(isRefused(u"declare @a int; exec list_sales @a", Syntax::standard));
