@@ -5,6 +5,7 @@
 using Syntax = QEDialect::Syntax;
 
 static constexpr std::u16string_view whitespace = u" \t\r\n\v\f";
+static constexpr std::size_t longestInMessage = 40;
 
 static bool isOfWord(char16_t unit)
 {
@@ -104,22 +105,33 @@ static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view bef
     return first == u'\\' || first == u'$' || joins ? 0 : 1;
 }
 
-// Returns the text without comments and what stands in quotes. From the first sign on that may be read in another way,
-// all counts as code, whatever seems to be quoted.
-static std::u16string findCode(std::u16string_view sql, Syntax syntax)
+namespace {
+
+// A text without comments and what stands in quotes. From the first sign on that may be read in another way, all counts
+// as code, whatever seems to be quoted.
+struct Code {
+    std::u16string text;
+    std::size_t doubt = std::u16string::npos; // where that begins
+};
+
+} // namespace
+
+static Code findCode(std::u16string_view sql, Syntax syntax)
 {
     std::u16string code;
     while (!sql.empty()) {
         const std::size_t length = lengthOfNext(sql, code, syntax == Syntax::ofMySQL);
-        if (length == 0)
-            return code.append(sql);
+        if (length == 0) {
+            const std::size_t doubt = code.size();
+            return {.text = code.append(sql), .doubt = doubt};
+        }
         if (length == 1 || sql.front() == u'{')
             code.append(sql.substr(0, length));
         else
             code += u' ';
         sql.remove_prefix(length);
     }
-    return code;
+    return {.text = std::move(code)};
 }
 
 static bool beginsWith(std::u16string_view code, std::u16string_view phrase)
@@ -182,14 +194,13 @@ static bool isListed(std::u16string_view code, Syntax syntax)
 QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
 {
     auto refuse = [](std::u16string_view statement) {
-        constexpr std::size_t longest = 40;
         return QEFail(qe::databaseError,
             KTString(u"A report may read and change data, but not run this: ")
-                + plat::trim(statement, whitespace).substr(0, longest));
+                + plat::trim(statement, whitespace).substr(0, longestInMessage));
     };
     if (runsText(sql))
         return refuse(runner);
-    const std::u16string code = findCode(sql, syntax);
+    const std::u16string code = findCode(sql, syntax).text;
     std::u16string_view rest = code;
     for (std::size_t i = rest.find(u'{'); i != rest.npos; i = rest.find(u'{', i + 1)) {
         // Nothing is bound for the result of "{? = call f()}", and PostgreSQL's driver can crash.
@@ -204,4 +215,14 @@ QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
             return refuse(statement);
     }
     return {};
+}
+
+QECode QERefuseMisreadMarkers(std::u16string_view sql, Syntax syntax)
+{
+    const Code code = findCode(sql, syntax);
+    if (code.text.find(u'?', code.doubt) == code.text.npos)
+        return {};
+    return QEFail(qe::databaseError,
+        KTString(u"In this command, a parameter can't stand behind what can be read in several ways: ")
+            + code.text.substr(code.doubt, longestInMessage));
 }

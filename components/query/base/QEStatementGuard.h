@@ -7,3 +7,7 @@
 // statement may do stays with the server: change users, passwords and rights, which each user can do with the own
 // password, run code that can't be read here, or make the driver send a file or wait for data without an end.
 QECode QERefuseUnlistedStatements(std::u16string_view sql, QEDialect::Syntax);
+
+// For a driver that writes the values of markers into the statement. Where the server sees quotes in other places than
+// the driver, a value would be code.
+QECode QERefuseMisreadMarkers(std::u16string_view sql, QEDialect::Syntax);

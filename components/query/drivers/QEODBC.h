@@ -141,7 +141,8 @@ public:
     // Runs a statement and returns the first value of its result, if it has one.
     QEResult<KTString> ask(const KTString& sql) const;
     virtual void stop(SQLHSTMT running) const; // from any thread
-    virtual QECode protectValues() const { return {}; } // must be called before values are bound
+    // Must be called before values are bound for a statement.
+    virtual QECode protectValues(std::u16string_view) const { return {}; }
 
     // For cursors. The transaction lasts until its last holder releases it; that call returns false.
     bool isInTransaction() const { return m_transactionHolders > 0; }

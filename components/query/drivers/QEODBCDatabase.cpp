@@ -354,7 +354,7 @@ QEResult<QEODBCDatabase::Rows> QEODBCDatabase::select(
     SQLUSMALLINT columnCount, const KTString& sql, std::span<const KTString> values) const
 {
     if (!values.empty())
-        TRY(protectValues());
+        TRY(protectValues(sql));
     const bool isUtf8 = m_server.isLikeMySQL;
     std::vector<std::string> texts;
     std::vector<SQLLEN> lengths;

@@ -1,4 +1,5 @@
 #include "platform/threads/ConnectionHold.h"
+#include "query/base/QEStatementGuard.h"
 #include "query/drivers/QEODBC.h"
 
 // What PostgreSQL does in its own way.
@@ -46,11 +47,20 @@ private:
             + ownPorts + u") AND pid = " + m_connectionId);
     }
 
-    // The driver writes names into the queries of catalogue functions, and with some settings also the values of
-    // parameters into statements. It quotes them for UTF-8, but a report's own SQL may have made the server read texts
-    // in another character set, where a part of a letter can hide the quote. So this comes before each of them.
+    // The driver writes names into the queries of catalogue functions. It quotes them for UTF-8, but a report's own SQL
+    // may have made the server read texts in another character set, where a part of a letter can hide the quote. So
+    // this comes before each of them.
     QECode restoreCharacterSet() const { return ask(u"SET client_encoding TO 'UTF8'").code(); }
-    QECode protectValues() const override { return m_writesValues ? restoreCharacterSet() : QECode(); }
+
+    // Values are written in the same way where several statements come at once, or where the driver misreads an escape
+    // in braces, and with some settings into all.
+    QECode protectValues(std::u16string_view sql) const override
+    {
+        if (!m_writesValues && QEIsSelect(sql) && sql.find_first_of(u";{") == sql.npos)
+            return {};
+        TRY(QERefuseMisreadMarkers(sql, m_server.dialect.syntax));
+        return restoreCharacterSet();
+    }
 
     // Users name types of their own, and "_text" is an array.
     bool isNameOfText(const KTString& type) const override

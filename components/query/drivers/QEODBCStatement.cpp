@@ -216,7 +216,7 @@ bool QEODBCStatement::takesWholeNumber(std::size_t parameter) const
 QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
 {
     if (!m_parameters.empty())
-        TRY(m_database.protectValues());
+        TRY(m_database.protectValues(m_sql));
     SQLUSMALLINT number = 0;
     for (Parameter& parameter : m_parameters) {
         const void* data = parameter.data ? parameter.data : &parameter.place;

@@ -917,15 +917,25 @@ TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
             {u"client_encoding = SJIS", u"standard_conforming_strings = off", u"backslash_quote = on"})
             (void)read(*connection->makeCommandTable(u"c", KTString(u"set ") + setting + u"; select 1 n"));
         EXPECT_TRUE(connection->findTable(name).succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
-        (void)read(*connection->makeCommandTable(u"c", u"set client_encoding = SJIS; select 1 n"));
-        const QERef<QETable> command = connection->makeCommandTable(u"c", u"select cast({?P} as text) n");
-        command->addParameter(u"P", QEType::string).setValue(name);
-        ASSERT_TRUE(command->verify().succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
-        auto query = plat::makeObject<QEQuery>();
-        query->addResultField(command->getFields().front());
-        auto rows = query->execute();
-        ASSERT_TRUE(rows.succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
-        EXPECT_EQ((*rows)->getColumns().front()->getText(), name);
+        // The driver writes the values itself where it gets several statements.
+        for (const char16_t* before : {u"", u"create temporary table if not exists x (n int); "}) {
+            (void)read(*connection->makeCommandTable(u"c", u"set client_encoding = SJIS; select 1 n"));
+            const QERef<QETable> command =
+                connection->makeCommandTable(u"c", KTString(before) + u"select cast({?P} as text) n");
+            command->addParameter(u"P", QEType::string).setValue(name);
+            ASSERT_TRUE(command->verify().succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+            auto query = plat::makeObject<QEQuery>();
+            query->addResultField(command->getFields().front());
+            auto rows = query->execute();
+            ASSERT_TRUE(rows.succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+            EXPECT_EQ((*rows)->getColumns().front()->getText(), name);
+        }
+        // The server takes the second line for a part of the text that begins in the first, and its backslash for an
+        // escape. So to the server, the value isn't where the driver sees it.
+        const QERef<QETable> command =
+            connection->makeCommandTable(u"c", u"select 1 n; select E'a'\n'\\', {?P} as n, ' as m --'");
+        command->addParameter(u"P", QEType::string).setValue(u" as n; drop table \"\u4E01\\'; select\"; --");
+        EXPECT_THAT(read(*command), testing::HasSubstr("a parameter can't stand behind"));
     }
 }
 
