@@ -10,16 +10,17 @@ struct Records::Data {
     std::int32_t getType(std::size_t column) const
     {
         constexpr std::int32_t day = 133; // a date without a time
-        std::int32_t type = plat::vt::bstr;
+        std::int32_t type = plat::vt::empty;
         for (const Row& row : rows) {
-            if (row[column].getType() == plat::vt::empty || row[column].getType() == plat::vt::null)
-                continue;
             const auto* date = row[column].getIf<plat::VariantDate>();
-            if (!date || date->days != std::floor(date->days))
-                return row[column].getType();
-            type = day;
+            const std::int32_t next = date && date->days == std::floor(date->days) ? day : row[column].getType();
+            const bool isWhole = type == plat::vt::i4 || type == plat::vt::i8;
+            const bool isWider = isWhole ? next == plat::vt::i8 || next == plat::vt::r8 // 20, then 38.5
+                                         : type == day && next == plat::vt::date;
+            if (isWider || (type == plat::vt::empty && next != plat::vt::null))
+                type = next;
         }
-        return type;
+        return type == plat::vt::empty ? std::int32_t {plat::vt::bstr} : type;
     }
 };
 

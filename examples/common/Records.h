@@ -10,9 +10,10 @@
 // The report copies them when it runs. It doesn't save them, so a report that was opened gets them again by giveTo.
 class Records {
 public:
-    using Row = std::vector<plat::Variant>; // texts, double, bool or plat::VariantDate; {} is null
+    using Row = std::vector<plat::Variant>; // texts, numbers, bool or plat::VariantDate; {} is null
 
-    // Columns take the types of their first values. Throws std::invalid_argument if a row has another length.
+    // Columns take the types of their first values, but one of whole numbers may also have others. Throws
+    // std::invalid_argument if a row has another length.
     Records(std::vector<std::u16string> columns, std::vector<Row> rows);
 
     void addTo(const Engine&, IReport&, std::u16string_view table) const;

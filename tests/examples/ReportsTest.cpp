@@ -351,7 +351,7 @@ int main()
         const Engine engine;
         const plat::VariantDate day {46'023}, noon {46'023.5};
         const Records records({u"name", u"hours", u"isPaid", u"day", u"time"},
-            {{u"Bea", 20.0, false, {}, day}, {u"Ada", 38.5, true, day, day}, {u"Ben", {}, true, {}, noon},
+            {{u"Bea", 20, false, {}, day}, {u"Ada", 38.5, true, day, day}, {u"Ben", {}, true, {}, noon},
                 {u"Al", 7.0, true, day, noon}});
         Designer design(engine, engine.newReport());
         records.addTo(engine, design.getReport(), u"slips");

@@ -79,6 +79,13 @@ static std::optional<double> findLargeNumber(plat::Variant value)
     return isNumber ? std::optional(*value.getIf<double>()) : std::nullopt;
 }
 
+static bool hasFraction(plat::Variant value)
+{
+    value = QEReadText(std::move(value), QEType::number);
+    return !plat::failed(plat::changeType(value, plat::vt::r8))
+        && *value.getIf<double>() != std::trunc(*value.getIf<double>());
+}
+
 namespace {
 
 // The rows of the object as a statement gives them.
@@ -163,6 +170,9 @@ QECode ObjectRows::fetch(QEBlock& block)
         cells.clear(0);
         const QEStorage storage = QEStorageOf(m_columns[i].type);
         const plat::Variant given = TRY(call(*m_fields[i], u"Value"));
+        if (storage == QEStorage::integer && m_columns[i].type != QEType::boolean && hasFraction(given))
+            return QEFail(qe::cannotRead,
+                m_columns[i].name + u" has the type of whole numbers, and the data object gives it another one.");
         // A value that can't be converted to the field's type counts as null.
         if (auto value = QEPlainValue::read({given, m_columns[i].type}); value.succeeded()) {
             m_values[i] = value.take();

@@ -931,6 +931,27 @@ TEST(DataObjectDriver, copiesTheRows)
     }
 }
 
+TEST(DataObjectDriver, roundsNoNumberToTheTypeOfItsColumn)
+{
+    using Arguments = const plat::DispatchArguments&;
+    const std::pair<plat::Variant, bool> values[] = {
+        {7.0, true}, {u"7", true}, {u"seven", true}, {{}, true}, {7.5, false}, {plat::Currency {75000}, false}};
+    for (const auto& [value, isTaken] : values) {
+        bool isAtEnd = false;
+        const plat::Variant field = objectOf({{u"Name", [](Arguments) { return u"hours"; }},
+            {u"Type", [](Arguments) { return std::int32_t {plat::vt::i4}; }},
+            {u"Value", [&value](Arguments) { return value; }}});
+        const plat::Variant list = objectOf(
+            {{u"Count", [](Arguments) { return std::int32_t {1}; }}, {u"Item", [&field](Arguments) { return field; }}});
+        const plat::Variant cursor =
+            objectOf({{u"Fields", [&](Arguments) { return list; }}, {u"EOF", [&](Arguments) { return isAtEnd; }},
+                {u"MoveNext", [&](Arguments) { return isAtEnd = true, plat::Variant(); }}});
+        QELogon logon;
+        logon.dataObject = cursor.getIf<plat::Ref<plat::IDispatch>>()->get();
+        EXPECT_EQ(QEGetDataObjectDriver()->open(logon).succeeded(), isTaken);
+    }
+}
+
 TEST(Decimal, isReadExactly)
 {
     struct {
