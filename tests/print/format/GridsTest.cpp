@@ -9,6 +9,7 @@
 
 #include <gmock/gmock.h>
 
+#include <numeric>
 #include <random>
 
 namespace {
@@ -681,14 +682,20 @@ void expectTidyPlaces(const PFFormattedGridObject& grid, const PFFormattedPage& 
             && piece.getStrips(columns)[0].along.end < width) {
             EXPECT_EQ(piece.getRect().left / width, piece.getRect().right / width);
         }
-        EXPECT_EQ(page.getHorizontalPageCount(), grid.getPieces().back().getRect().right / width + 1);
+        constexpr Twips halfPoint = 10; // What reaches so little over the edge makes no page.
+        EXPECT_EQ(page.getHorizontalPageCount(), (grid.getPieces().back().getRect().right - halfPoint) / width + 1);
     }
 }
 
 TEST(RandomGrids, showEveryCellOnceWithItsHeadings)
 {
     const char* wanted = std::getenv("RANDOM_LAYOUTS");
-    for (unsigned seed = 0; seed < (wanted ? std::stoul(wanted) : 40) && !HasFailure(); ++seed) {
+    std::vector<unsigned> seeds(wanted ? std::stoul(wanted) : 40);
+    std::iota(seeds.begin(), seeds.end(), 0U);
+    seeds.push_back(357); // Its columns have two values side by side, and shrink by an odd number of twips.
+    for (const unsigned seed : seeds) {
+        if (HasFailure())
+            break;
         SCOPED_TRACE(seed);
         RandomGrid made(seed);
         const std::vector<PFPagePtr> pages = made.run.pages();

@@ -113,6 +113,12 @@ void PFGridPiece::placeStrips(RDGridAxis axis, std::span<const PFGridSlot> slots
     }
 }
 
+Twips divideGrowth(Twips growth, std::size_t objectCount)
+{
+    const auto count = static_cast<Twips>(objectCount);
+    return growth / count - (growth % count < 0 ? 1 : 0);
+}
+
 // Objects side by side share what their column is wider than it was designed. A row that is higher for a name has its
 // values on top.
 Twips PFGridPiece::getShareOfGrowth(RDGridAxis axis, const PFGridStrip& strip, std::size_t objectCount) const
@@ -120,7 +126,7 @@ Twips PFGridPiece::getShareOfGrowth(RDGridAxis axis, const PFGridStrip& strip, s
     if (axis == RDGridAxis::rows || objectCount == 0)
         return strip.growthOfValues;
     const Twips growth = strip.along.getLength() - strip.level->length;
-    return m_info.areSummariesSideBySide ? growth / static_cast<Twips>(objectCount) : growth;
+    return m_info.areSummariesSideBySide ? divideGrowth(growth, objectCount) : growth;
 }
 
 PFGridHeading& PFGridPiece::addHeading(

@@ -78,6 +78,10 @@ struct PFGridHeadingValue {
     PFGridValue shown;
 };
 
+// Returns what each of the objects side by side gets of their column's growth. That can be negative, and is rounded
+// down, so that they never overlap.
+Twips divideGrowth(Twips growth, std::size_t objectCount);
+
 // Returns whether a field object of that width shows the name in one line.
 bool takesOneLine(const PFReportObjectInfo&, const PFObjectLook&, std::u16string_view name, Twips width);
 

@@ -350,12 +350,12 @@ void PFGridSizes::findTallValues(const PFGridInfo& info)
     std::vector<Twips> growthOfColumns(m_view->getGrid().getNColumns());
     for (const PFGridSlot& column : m_columns)
         growthOfColumns[column.node->index] = column.length - info.axes.columns.levels[column.node->level].length;
-    const auto count = static_cast<Twips>(info.areSummariesSideBySide ? m_view->getGrid().getValueTypes().size() : 1);
+    const std::size_t count = info.areSummariesSideBySide ? m_view->getGrid().getValueTypes().size() : 1;
     visitValues(info, [&](const DSGridCell& cell, std::size_t k, const PFReportObjectInfo& shown, const void* value) {
         if (!isTextType(m_view->getGrid().getValueTypes()[k]))
             return;
         const std::u16string_view text = getShownText(shown, shown.designedLook, textOfValue(value));
-        const Twips width = shown.rect.width() + growthOfColumns[cell.getColumnNode().index] / count;
+        const Twips width = shown.rect.width() + divideGrowth(growthOfColumns[cell.getColumnNode().index], count);
         if (takesOneLine(shown, shown.designedLook, text, width))
             return;
         RDScriptTextLayout& layout = getScratchLayout();
