@@ -50,6 +50,7 @@ static const QPFAreaRecord* findAreaOf(const QPFReportRecord& report, QPFAreaKin
 }
 
 const QPFAreaRecord* RecordJob::findArea(QPFAreaKind kind) const { return findAreaOf(report, kind); }
+const QPFAreaRecord* RecordJob::findDetails() const { return findAreaOf(*m_run.report, QPFAreaKind::details); }
 
 void RecordJob::exportLevel(std::uint16_t level, Side side)
 {

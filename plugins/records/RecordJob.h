@@ -54,6 +54,7 @@ protected:
     }
     bool isInSubreport() const { return m_run.report != &report; }
     const QPFAreaRecord* findArea(QPFAreaKind) const; // the first one of the main report
+    const QPFAreaRecord* findDetails() const; // of the subreport that runs, or of the main report
 
     static bool mayBeShown(const QPFSectionFormatRecord& design) { return design.isShown || design.suppressFormula; }
     // The fields, texts, subreports and grids of a section that may be shown, line by line and from left to right.

@@ -4,7 +4,8 @@ namespace {
 
 enum Format : std::uint32_t { commas, tabs, characters, separated };
 
-// Writes a row for each area that shows fields or texts. The page header is written once, as the headings.
+// Writes a row for each area that shows fields or texts. The page header is written once, as the headings. Those in
+// another header have a row of their own.
 class SeparatedValuesJob final : public RecordJob {
 public:
     SeparatedValuesJob(
@@ -25,31 +26,58 @@ public:
 private:
     void endPages() override { }
 
+    struct HeaderLine {
+        std::size_t start; // in the text that is written
+        std::size_t cellCount;
+        std::size_t emptyCells; // that it begins with
+        bool isOfPage;
+        bool hasOnlyTexts;
+    };
+
     // Subreports and grids
     static bool hasOwnRows(const QPFObjectRecord& object)
     {
         return isInPlace(object) || object.kind == QPFObjectKind::grid;
     }
 
-    // A section that is left out for this record leaves its cells empty, so that the columns stay in place. Where all
-    // sections have a formula, they take turns in the same columns. An area that comes once has only what it shows.
+    struct Content {
+        std::size_t cells = 0;
+        std::size_t cellsOfLongestLine = 0;
+        bool hasBlocks = false; // with rows of their own
+    };
+    Content countCells(const QPFSectionRecord& section)
+    {
+        Content content;
+        for (const Line& line : getDesignedLines(section)) {
+            const auto blocks =
+                static_cast<std::size_t>(std::ranges::count_if(line, [](auto* object) { return hasOwnRows(*object); }));
+            content.hasBlocks |= blocks > 0;
+            content.cells += line.size() - blocks;
+            content.cellsOfLongestLine = std::max(content.cellsOfLongestLine, line.size() - blocks);
+        }
+        return content;
+    }
+
+    // Whether all sections have a formula, so that they share their columns.
+    static bool takeTurns(const QPFAreaRecord& area)
+    {
+        return std::ranges::none_of(area.sections, [](const QPFSectionRecord* section) {
+            return section->format->isShown && !section->format->suppressFormula;
+        });
+    }
+
+    // A section that is left out for this record leaves its cells empty, so that the columns stay in place, unless
+    // all take turns. An area that comes once has only what it shows.
     void passHidden(const QPFAreaRecord& area, const QPFSectionRecord* hidden, const QPFSectionFormatRecord&) override
     {
-        auto isAlwaysWanted = [](const QPFSectionRecord* section) {
-            return section->format->isShown && !section->format->suppressFormula;
-        };
         if (!hidden)
             m_emptyCells = 0;
         const bool comesOnce = !isInSubreport() && area.kind != QPFAreaKind::details && !area.group;
-        if (!hidden || comesOnce || !mayBeShown(*hidden->format) || std::ranges::none_of(area.sections, isAlwaysWanted))
+        if (!hidden || comesOnce || !mayBeShown(*hidden->format) || takeTurns(area))
             return;
-        bool hasBlocks = false;
-        for (const Line& line : getDesignedLines(*hidden)) {
-            const auto blocks = std::ranges::count_if(line, [](auto* object) { return hasOwnRows(*object); });
-            hasBlocks = hasBlocks || blocks > 0;
-            m_emptyCells += line.size() - static_cast<std::size_t>(blocks);
-        }
-        if (hasBlocks)
+        const Content content = countCells(*hidden);
+        m_emptyCells += content.cells;
+        if (content.hasBlocks)
             endRow();
     }
 
@@ -59,15 +87,19 @@ private:
         const std::vector<Line>& lines = getRows(area, section);
         bool hasBlocks = false;
         for (const Line& line : lines) {
-            const HeaderLine begun {out.size(), m_cellCount};
+            const std::size_t start = out.size(), cellCount = m_cellCount, emptyCells = m_emptyCells;
             for (const QPFObjectRecord* object : line) {
                 if (hasOwnRows(*object))
                     hasBlocks = true;
                 else
                     writeCell(*object);
             }
-            if (area.kind == QPFAreaKind::pageHeader && m_cellCount > begun.cellCount)
-                m_headerLines.push_back({begun.start, m_cellCount - begun.cellCount});
+            const bool isHeader = area.kind == QPFAreaKind::pageHeader || area.kind == QPFAreaKind::reportHeader
+                || area.kind == QPFAreaKind::groupHeader;
+            if (isHeader && m_cellCount > cellCount)
+                m_headerLines.push_back(
+                    {start, m_cellCount - cellCount, emptyCells, area.kind == QPFAreaKind::pageHeader,
+                        std::ranges::all_of(line, [](auto* object) { return showsText(*object); })});
         }
         if (hasBlocks)
             writeBlocks(lines);
@@ -160,25 +192,65 @@ private:
         }
     }
 
-    // The headings of the columns stand above these, and so before a title. They are the line with the most cells.
+    // Returns what a record has, in one section or in all of them.
+    Content countDetailCells()
+    {
+        Content sum;
+        const QPFAreaRecord* details = findDetails();
+        for (const QPFSectionRecord* section : details ? details->sections : QPList<QPFSectionRecord>()) {
+            const Content content = mayBeShown(*section->format) ? countCells(*section) : Content();
+            sum.cells = takeTurns(*details) ? std::max(sum.cells, content.cells) : sum.cells + content.cells;
+            sum.cellsOfLongestLine = std::max(sum.cellsOfLongestLine, content.cellsOfLongestLine);
+        }
+        return sum;
+    }
+
+    // Whether most columns have a heading in this line of a header. Those of a record's further lines have none.
+    static bool areHeadings(const HeaderLine& line, const Content& details)
+    {
+        return line.hasOnlyTexts && line.cellCount > 1 && 2 * line.cellCount > details.cellsOfLongestLine
+            && details.cells > 0;
+    }
+
+    // In the page header, the headings are the line with the most cells. They come first, since programs read them
+    // there. A title would so stand above the columns of others, and follows behind the last one.
     void putHeadingsFirst()
     {
         const auto found =
             std::ranges::max_element(m_headerLines.rbegin(), m_headerLines.rend(), {}, &HeaderLine::cellCount);
+        const std::size_t start = m_headerLines.front().start;
         const std::size_t end = found == m_headerLines.rbegin() ? out.size() : std::prev(found)->start;
-        if (std::next(found) != m_headerLines.rend()) {
-            const std::string headings =
-                out.substr(found->start + m_separator.size(), end - found->start - m_separator.size());
-            out.erase(found->start, end - found->start);
-            out.insert(m_headerLines.front().start, headings + m_separator);
+        std::string headings = out.substr(found->start, end - found->start);
+        std::string others = out.substr(start, found->start - start) + out.substr(end);
+        if (others.empty())
+            return;
+        if (found->start > start) { // the others have begun the row
+            headings.erase(0, m_separator.size());
+            others.insert(0, m_separator);
         }
-        m_headerLines.clear();
+        out.resize(start);
+        out += headings;
+        const Content details = countDetailCells();
+        for (std::size_t cell = found->cellCount; areHeadings(*found, details) && cell < details.cells; ++cell)
+            out += m_separator;
+        out += others;
+    }
+
+    // In other headers, they are the last line, and have a row of their own.
+    void separateHeadings()
+    {
+        const HeaderLine& last = m_headerLines.back();
+        if (m_headerLines.size() > 1 && areHeadings(last, countDetailCells()))
+            out.replace(last.start, (last.emptyCells + 1) * m_separator.size(), "\r\n");
     }
 
     void endRow()
     {
-        if (!m_headerLines.empty())
+        if (!m_headerLines.empty() && m_headerLines.back().isOfPage)
             putHeadingsFirst();
+        else if (!m_headerLines.empty())
+            separateHeadings();
+        m_headerLines.clear();
         if (m_cellCount > 0 && m_emptyCells > 0) {
             --m_emptyCells;
             beginCell();
@@ -201,11 +273,7 @@ private:
     std::size_t m_cellCount = 0;
     std::size_t m_emptyCells = 0; // of hidden sections, before the next cell or the end of the row
     bool m_isRowEmpty = true;
-    struct HeaderLine {
-        std::size_t start; // in the text that is written
-        std::size_t cellCount;
-    };
-    std::vector<HeaderLine> m_headerLines; // of the page header, in the current row
+    std::vector<HeaderLine> m_headerLines; // of a header, in the current row
 };
 
 } // namespace

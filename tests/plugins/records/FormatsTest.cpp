@@ -170,6 +170,22 @@ TEST_F(Formats, headingsStandAboveTheirValues)
         exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Monday\"\t\"Tuesday\"\n\"Meeting\"\n\"Items\"\n"));
 }
 
+// A program reads the first row as the names of the columns, and finds those below a letterhead by themselves.
+TEST_F(Formats, titlesStandAboveNoColumnOfSeparatedValues)
+{
+    details().put(u"Height", 600);
+    place(u"D", u"{items.kind}", 0).put(u"Top", 300);
+    for (const char16_t* code : {u"PH", u"RH"}) {
+        section(code).put(u"Height", 600);
+        placeText(code, u"Items");
+        for (const auto& [words, left] : {std::pair(u"Name", 0), std::pair(u"Price", 1440), std::pair(u"Day", 2880)})
+            placeText(code, words, left).put(u"Top", 300);
+    }
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues),
+        testing::StartsWith("\"Items\"\r\n\"Name\",\"Price\",\"Day\"\r\n"
+                            "\"Name\",\"Price\",\"Day\",,\"Items\"\r\n"));
+}
+
 TEST_F(Formats, theColourBehindHeadingsIsNoneOfThem)
 {
     const Late bar = placeText(u"PH", u" ");
