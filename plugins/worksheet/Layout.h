@@ -34,10 +34,11 @@ protected:
     void widenColumns(std::size_t first, std::size_t last, Twips width);
     Twips getColumnWidth(std::size_t column) const; // as it is known by now
 
-    // Returns the objects that decide the columns: those of the chosen area. If it has none, those of the others may.
-    enum class OtherAreas { ignored, standIn };
-    std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
-    std::vector<const QPFObjectRecord*> findInnermostTotals() const; // They decide in a report of totals alone.
+    using Records = std::vector<const QPFObjectRecord*>; // of objects, line by line and from left to right
+    // Returns the rows of the chosen area, whose objects decide the columns. A record is a row, and so is each line of
+    // other sections.
+    std::vector<Records> findChosenRows() const;
+    std::vector<Records> findInnermostTotals() const; // They decide in a report of totals alone.
     std::optional<Twips> getConstantWidth() const; // of the columns that nothing widens
     struct Columns {
         Axis whole;
@@ -67,12 +68,16 @@ private:
 
 // Cells lie where the objects do on the page, and are merged to their size. Lines and boxes become their borders.
 std::unique_ptr<Layout> createPageLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
-// Each section is a row, and each object a cell. The objects of the chosen area have a column each.
+// Each record is a row, and each object a cell. The objects of the chosen area have a column each.
 std::unique_ptr<Layout> createTabularLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
 // The same without formats and pictures, unless the options ask for them.
 std::unique_ptr<Layout> createDataLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
 
+// Whether a record has several lines that are no row of a table: since they have labels below each other, or since they
+// would be much wider than the paper.
+bool hasForms(const QPFReportRecord&, Twips paperWidth);
 bool isValue(const pages::Object&); // a field that isn't a text
+QPFAlignment getAlignment(const QPFObjectRecord&); // never byType
 // Returns where a cell begins on the page. A total that is wider than its figures may begin below those of another
 // field. Then it begins with its own. The rectangles of the figures count from the origin.
 Twips findLeft(const pages::Object&, const pages::Section&, std::span<const QPFObjectRecord* const> figures,

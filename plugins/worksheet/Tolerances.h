@@ -21,6 +21,7 @@ inline constexpr Twips narrowestSeenGap = 60; // between two frames
 inline constexpr Twips slightlyWider = 720; // what a total may be than the figures above it
 inline constexpr Twips narrowestColumn = 120;
 inline constexpr Twips widestColumn = 25000;
+inline constexpr double widestRecord = 1.5; // of several lines, in widths of the paper, on which the sheet is printed
 
 // --- Rows
 

@@ -41,14 +41,20 @@ public:
     }
 
 private:
-    void start() override
+    // In one row, a form or a calendar would print tiny and lose its order, so such a report has no tabular form.
+    void createLayout(Twips paperWidth)
     {
-        const bool becomesTabular = m_options.useTabularFormat && m_format.createLayout == worksheet::createPageLayout;
-        m_layout = (becomesTabular ? worksheet::createTabularLayout : m_format.createLayout)(m_report, m_options);
+        using namespace worksheet;
+        const bool becomesTabular = m_options.useTabularFormat && m_format.createLayout == createPageLayout;
+        const auto wanted = becomesTabular ? createTabularLayout : m_format.createLayout;
+        const bool isForm = wanted == createTabularLayout && hasForms(m_report, paperWidth);
+        m_layout = (isForm ? createPageLayout : wanted)(m_report, m_options);
     }
 
     void addPage(const pages::Page& page) override
     {
+        if (!m_layout)
+            createLayout(page.printableSize.width);
         const bool repeats = m_options.pageAreaPair == vxExportPageAreaPairForEachPage;
         const bool isOnce = m_options.pageAreaPair == vxExportPageAreaPairOncePerReport;
         const bool isLast = page.isLastPage || (range.usesRange && page.number == range.lastPage);
@@ -73,6 +79,8 @@ private:
 
     void end() override
     {
+        if (!m_layout) // the report shows nothing
+            createLayout(std::numeric_limits<Twips>::max());
         m_layout->save([this](std::span<const std::byte> bytes) { write(bytes); });
     }
 
