@@ -8,7 +8,9 @@ constexpr std::size_t maxFonts = 500;
 constexpr std::size_t maxStyles = 3800; // leaves room for those that have only a number format
 constexpr std::size_t maxCodeLength = 255;
 constexpr std::size_t paletteSize = 56;
-constexpr std::uint16_t builtInFontCount = 4; // all of them are the default font, and the next number isn't used
+// The first one has the digits that columns are measured in. The others are the default font, and the next number isn't
+// used.
+constexpr std::uint16_t builtInFontCount = 4;
 constexpr std::uint16_t firstOwnNumberFormat = 164;
 constexpr std::uint32_t firstPaletteColour = 8;
 constexpr std::uint32_t systemForeground = 64;
@@ -29,12 +31,15 @@ std::uint32_t getDistance(Colour a, Colour b)
 
 Styles::Styles()
 {
-    m_fonts[{}] = 0;
+    // Some programs measure digits in whole pixels, and others exactly. At this size, both find the same.
+    constexpr std::int32_t sizeOfWholePixels = 190;
+    m_fonts[{}] = defaultFont;
     m_numberFormats[{}] = 0;
-    for (std::uint16_t i = 0; i < builtInFontCount; ++i)
+    m_fontRecords.record(RecordType::font, describe(Font {.size = sizeOfWholePixels}));
+    for (std::uint16_t i = 1; i < builtInFontCount; ++i)
         m_fontRecords.record(RecordType::font, describe(Font()));
     for (std::uint16_t i = 0; i < defaultStyleNumber; ++i)
-        m_styleRecords.record(RecordType::cellFormat, describe({}, namedStyleKind));
+        m_styleRecords.record(RecordType::cellFormat, describe({.font = 0}, namedStyleKind));
     addStyle({});
 }
 
@@ -52,7 +57,7 @@ std::uint16_t Styles::addFont(const Font& font)
     if (auto found = m_fonts.find(font); found != m_fonts.end())
         return found->second;
     if (m_fonts.size() >= maxFonts)
-        return 0;
+        return defaultFont;
     m_fontRecords.record(RecordType::font, describe(font));
     const auto number = static_cast<std::uint16_t>(builtInFontCount + m_fonts.size());
     return m_fonts[font] = number;

@@ -18,6 +18,8 @@ struct Font {
     auto operator<=>(const Font&) const = default;
 };
 
+inline constexpr std::uint16_t defaultFont = 1; // its number
+
 struct Edge {
     enum class Line : std::uint8_t { none, thin, medium, dashed, dotted, thick, doubled };
     Line line = Line::none;
@@ -34,7 +36,7 @@ struct Style {
     enum class Rotation : std::uint8_t { none = 0, upwards = 90, downwards = 180 };
     enum class Overflow : std::uint8_t { spills, wraps, shrinks };
 
-    std::uint16_t font = 0; // from Styles::addFont
+    std::uint16_t font = defaultFont; // from Styles::addFont
     std::uint16_t numberFormat = 0; // from Styles::addNumberFormat
     Alignment alignment = Alignment::byType;
     Vertical vertical = Vertical::top;

@@ -93,10 +93,10 @@ std::uint16_t findPaper(const Setup& setup)
 }
 
 // Returns the percentage at which all that lies between two column breaks fits on the paper. Some programs make columns
-// 6 % wider.
+// a little wider.
 std::uint16_t findScale(const Setup& setup, const std::set<std::size_t>& columnBreaks)
 {
-    constexpr std::int64_t smallest = 10, fullScale = 100, withSpareRoom = 93;
+    constexpr std::int64_t smallest = 10, fullScale = 100, withSpareRoom = 98;
     std::int64_t widest = 1;
     for (std::int64_t column = 0, width = 0; column < std::ssize(setup.columnWidths); ++column) {
         width = (columnBreaks.contains(column) ? 0 : width) + setup.columnWidths[column];

@@ -31,7 +31,6 @@ namespace {
 
 using Overflow = xls::Style::Overflow;
 
-constexpr std::uint16_t plainFont = 0; // of cells without formats
 constexpr char16_t rightToLeftMark = 0x200F;
 
 const pages::NumberFormat& getNumberFormat(const pages::Field& field)
@@ -107,7 +106,7 @@ CellMaker::CellMaker(xls::Workbook& book, Options given)
     , m_book(book)
 {
     if (!options.keepsFormats)
-        m_measures[plainFont] = pages::findMeasure({.face = xls::Font().face, .size = xls::Font().size});
+        m_measures[xls::defaultFont] = pages::findMeasure({.face = xls::Font().face, .size = xls::Font().size});
 }
 
 void CellMaker::beginPage()

@@ -790,6 +790,13 @@ TEST_F(Worksheet, namesInMergedCellsAreWhole)
     }
 }
 
+// Otherwise programs that measure them exactly would show other widths.
+TEST_F(Worksheet, columnsAreMeasuredInDigitsOfWholePixels)
+{
+    const int size = std::stoi(read(vxEFTExcel97, "book.font_list[book.xf_list[0].font_index].height"));
+    EXPECT_NEAR(plat::findFont({.height = -size, .face = u"Arial"})->getWidth(u"0"), 7 * 15, 1);
+}
+
 TEST_F(Worksheet, aNoteBelowTheDataTearsNoColumnsApart)
 {
     const std::string widths = read(vxEFTExcelDataOnly, "widths()");
