@@ -156,26 +156,32 @@ static bool runsText(std::u16string_view sql)
     return !std::ranges::search(sql, runner, canBe).empty();
 }
 
+// Variables don't count, but the word of "/*!50000password" does.
+static bool hasWord(std::u16string_view code, std::initializer_list<std::u16string_view> words)
+{
+    for (std::size_t i = 0; i < code.size();) {
+        const std::u16string_view word = readWord(code.substr(i));
+        if ((i == 0 || code[i - 1] != u'@') && isOneOf(skip(word, u"0123456789"), words))
+            return true;
+        i += std::max<std::size_t>(word.size(), 1);
+    }
+    return false;
+}
+
 // Whether what is set belongs to the session alone. "SET STATEMENT … FOR" runs another statement.
 static bool setsOnlySession(std::u16string_view code)
 {
-    bool hasDefault = false;
-    for (std::u16string_view rest = code; !rest.empty();) {
-        const char16_t before = rest.data() == code.data() ? u' ' : rest.data()[-1];
-        const std::u16string_view word = skip(readWord(rest), u"0123456789"); // "/*!50000password" is one, too.
-        rest.remove_prefix(std::max<std::size_t>(readWord(rest).size(), 1));
-        if (before != u'@' && (isOneOf(word, {u"PASSWORD", u"STATEMENT"}) || (hasDefault && isOneOf(word, {u"ROLE"}))))
-            return false;
-        hasDefault = hasDefault || isOneOf(word, {u"DEFAULT"});
-    }
-    return true;
+    return !hasWord(code, {u"PASSWORD", u"STATEMENT"}) && !(hasWord(code, {u"DEFAULT"}) && hasWord(code, {u"ROLE"}));
 }
+
+// MariaDB shows each user the own password's hash, which a stranger could try to guess from.
+static bool showsNoPassword(std::u16string_view code) { return !hasWord(code, {u"GRANTS", u"USER"}); }
 
 static bool isListed(std::u16string_view code, Syntax syntax)
 {
-    static constexpr std::u16string_view verbs[] = {u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"DESC",
-        u"DESCRIBE", u"EXPLAIN", u"ANALYZE", u"CALL", u"{ CALL", u"INSERT", u"REPLACE", u"UPDATE", u"DELETE", u"MERGE",
-        u"TRUNCATE", u"CREATE TABLE", u"CREATE OR REPLACE TABLE", u"CREATE TEMPORARY TABLE", u"CREATE TEMP TABLE",
+    static constexpr std::u16string_view verbs[] = {u"SELECT", u"WITH", u"VALUES", u"TABLE", u"DESC", u"DESCRIBE",
+        u"EXPLAIN", u"ANALYZE", u"CALL", u"{ CALL", u"INSERT", u"REPLACE", u"UPDATE", u"DELETE", u"MERGE", u"TRUNCATE",
+        u"CREATE TABLE", u"CREATE OR REPLACE TABLE", u"CREATE TEMPORARY TABLE", u"CREATE TEMP TABLE",
         u"CREATE OR REPLACE TEMPORARY TABLE", u"CREATE UNLOGGED TABLE", u"CREATE VIEW", u"CREATE OR REPLACE VIEW",
         u"CREATE TEMPORARY VIEW", u"CREATE TEMP VIEW", u"CREATE INDEX", u"CREATE UNIQUE INDEX", u"DROP TABLE",
         u"DROP TEMPORARY TABLE", u"DROP VIEW", u"DROP INDEX", u"USE", u"RESET", u"LOCK", u"UNLOCK",
@@ -188,7 +194,8 @@ static bool isListed(std::u16string_view code, Syntax syntax)
     auto begins = [code](std::u16string_view phrase) { return beginsWith(code, phrase); };
     return std::ranges::any_of(verbs, begins)
         || (syntax == Syntax::standard && std::ranges::any_of(verbsOfOthers, begins))
-        || (begins(u"SET") && setsOnlySession(code)) || isOneOf(plat::trim(code, whitespace), {u"BEGIN", u"END"});
+        || (begins(u"SET") && setsOnlySession(code)) || (begins(u"SHOW") && showsNoPassword(code))
+        || isOneOf(plat::trim(code, whitespace), {u"BEGIN", u"END"});
 }
 
 QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)

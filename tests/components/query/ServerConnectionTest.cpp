@@ -820,6 +820,9 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"if 1 then drop user reader; end if",
              u"begin drop user reader; end", // MariaDB takes it for a block when it is set to be like another server.
              u"select 1; kill 5",
+             u"show grants",
+             u"show /*!50000grants */ for current_user",
+             u"show create -- x\n user",
          }) {
         for (const Syntax syntax : {Syntax::ofPostgreSQL, Syntax::ofMySQL})
             EXPECT_TRUE(isRefused(statement, syntax)) << KTString(statement).toUtf8();
@@ -834,6 +837,7 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"drop table if exists t; create temporary table t as select user, role from x group by 1, 2; table t",
              u"insert into seen values (1) on conflict do nothing; select 1",
              u"refresh materialized view totals; select * from totals",
+             u"show search_path; show columns from t like 'user'",
              u"select regexp_replace(name, '\\s+', '; '), 'C:\\\\it''s\\\\', 'a; b' from t",
              u"select 'a; b' from {oj a left join b on a.n = b.n} where a.n = '; c'",
              u"{call \"its; own\".\"list; of\"(1)}",
