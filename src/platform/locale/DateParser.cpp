@@ -89,7 +89,8 @@ static std::u16string withPlainSigns(std::u16string text)
     std::erase_if(text, isInvisibleMark);
     std::ranges::transform(text, text.begin(), toUsualWidth);
     std::ranges::replace(text, u'\u0130', u'i'); // whose small letter most comparisons don't find: NİSAN
-    for (const char16_t blank : {u'\u00A0', u'\u2009', u'\u202F', u'\t'})
+    // The last column of an imported list may end in a carriage return.
+    for (const char16_t blank : {u'\u00A0', u'\u2009', u'\u202F', u'\t', u'\r', u'\n'})
         std::ranges::replace(text, blank, u' ');
     return text;
 }
