@@ -49,6 +49,7 @@ private:
     bool takeOwnName(LocaleItem longName, LocaleItem shortName);
     bool takeEnglishName(LocaleItem longName, LocaleItem shortName);
     void setMonth(int month);
+    bool takeOwnMonth(int month);
     bool takeMonthName();
     bool takeDayName();
     bool takeSeparator();
@@ -74,8 +75,8 @@ private:
 
     std::vector<Number> m_numbers; // of the date, in the order of the text
     int m_month = 0; // when it was named
-    bool m_monthIsSecond = false;
-    bool m_monthIsEnglish = false; // and the day comes first, as in 5-Mar-24
+    bool m_monthIsEnglish = false;
+    bool m_mayBeginWithYear = false; // "24. jan. 5." in Hungary, but not "5-jan.-24"
     bool m_monthMayBeDay = false; // "mar" is March or Tuesday
     bool m_hasDayName = false;
     std::optional<TimeOfDay> m_time;
@@ -346,25 +347,38 @@ bool DateParser::takeEnglishName(LocaleItem longName, LocaleItem shortName)
 void DateParser::setMonth(int month)
 {
     m_month = month;
-    m_monthIsSecond = m_numbers.size() == 1;
+    m_mayBeginWithYear = m_numbers.size() == 1;
+}
+
+// Spreadsheets shorten names to three letters, and "März" to "Mrz".
+bool DateParser::takeOwnMonth(int month)
+{
+    constexpr std::uint32_t german = 0x07;
+    const LocaleItem longName = LocaleItem::monthNames + (month - 1);
+    return takeWord(getMonthNameBesideDay(m_locale, month))
+        || takeOwnName(longName, LocaleItem::shortMonthNames + (month - 1))
+        || takeWord(getShortMonthNameBesideDay(m_locale, month))
+        || takeWord(getLocaleItem(m_locale, longName, m_overrides).value_or(u"").substr(0, 3))
+        || (month == 3 && primaryLanguage(m_locale) == german && takeWord(u"Mrz"));
 }
 
 bool DateParser::takeMonthName()
 {
     if (m_month != 0 && !m_monthMayBeDay)
         return false;
-    constexpr std::uint32_t german = 0x07, english = 0x09;
+    constexpr std::uint32_t english = 0x09;
     const std::u16string_view start = m_rest;
     for (int month = 0; month < 12; ++month) {
-        const LocaleItem longName = LocaleItem::monthNames + month, shortName = LocaleItem::shortMonthNames + month;
-        const bool mayBeMrz = month == 2 && primaryLanguage(m_locale) == german; // as spreadsheets shorten "März"
-        const bool isOwn = takeWord(getMonthNameBesideDay(m_locale, month + 1)) || takeOwnName(longName, shortName)
-            || takeWord(getShortMonthNameBesideDay(m_locale, month + 1)) || (mayBeMrz && takeWord(u"Mrz"));
-        if (!isOwn && !takeEnglishName(longName, shortName) && !(month == 8 && takeWord(u"Sept")))
+        const bool isOwn = takeOwnMonth(month + 1);
+        if (!isOwn && !takeEnglishName(LocaleItem::monthNames + month, LocaleItem::shortMonthNames + month)
+            && !(month == 8 && takeWord(u"Sept")))
             continue;
-        m_monthIsEnglish = !isOwn || primaryLanguage(m_locale) == english;
         m_hasDayName = m_hasDayName || m_month != 0; // which the word before was, then
         setMonth(month + 1);
+        m_monthIsEnglish = !isOwn || primaryLanguage(m_locale) == english;
+        const std::size_t place = m_text.size() - start.size();
+        const bool isBehindHyphen = place > 0 && m_text[place - 1] == u'-';
+        m_mayBeginWithYear = m_mayBeginWithYear && !m_monthIsEnglish && !isBehindHyphen;
         const std::u16string_view rest = std::exchange(m_rest, start);
         m_monthMayBeDay = !m_hasDayName && takeDayName();
         m_hasDayName = m_hasDayName && !m_monthMayBeDay;
@@ -493,15 +507,15 @@ bool DateParser::findDateBesideName(Date& date) const
     if (m_numbers.size() != 2)
         return false;
     auto [day, year] = std::pair(m_numbers[0], m_numbers[1]);
-    const bool putsYearFirst = m_order == Order::yearMonthDay && !m_putsDayFirst && !m_monthIsEnglish;
-    if (day.isYear() || (!year.isYear() && m_monthIsSecond && putsYearFirst))
+    if (day.isYear() || (!year.isYear() && m_mayBeginWithYear && m_order == Order::yearMonthDay && !m_putsDayFirst))
         std::swap(day, year);
     return makeDate(year, m_month, day.value, date);
 }
 
 bool DateParser::findDate(Date& date) const
 {
-    if (m_month != 0)
+    const bool isDayName = m_monthMayBeDay && m_numbers.size() == 3; // "mar 05/03/2024"
+    if (m_month != 0 && !isDayName)
         return findDateBesideName(date);
 
     std::vector<Number> numbers = m_numbers;

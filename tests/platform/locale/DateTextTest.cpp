@@ -86,6 +86,7 @@ TEST(DateText, acceptedForms)
         {japanese, u"03-APR-04", "2004-04-03 00:00:00"}, // as other programs write English dates
         {4105, u"3 Apr 04", "2004-04-03 00:00:00"},
         {1038, u"04. ápr. 3.", "2004-04-03 00:00:00"},
+        {1038, u"03-ápr.-04", "2004-04-03 00:00:00"},
         {american, u"31/1/2004", "2004-01-31 00:00:00"},
         {british, u"1/31/2004", "2004-01-31 00:00:00"},
         {german, u"31.12.2004", "2004-12-31 00:00:00"},
@@ -109,6 +110,7 @@ TEST(DateText, acceptedForms)
         {british, u"5 Sept 2024", "2024-09-05 00:00:00"},
         {german, u"15. Sept. 2024", "2024-09-15 00:00:00"},
         {1049, u"17 июн. 2024 г.", "2024-06-17 00:00:00"},
+        {1049, u"05-фев-24", "2024-02-05 00:00:00"},
         {3073, u"15\u200F/9\u200F/2024، 2:30 م", "2024-09-15 14:30:00"}, // with marks of direction
         {1036, u"13-janv.-24", "2024-01-13 00:00:00"},
         {1036, u"13/janv./2024", "2024-01-13 00:00:00"},
@@ -116,6 +118,7 @@ TEST(DateText, acceptedForms)
         {spanish, u"mar 5 feb 2024", "2024-02-05 00:00:00"}, // "mar" is also March
         {spanish, u"mar, 5 mar 2024", "2024-03-05 00:00:00"},
         {spanish, u"5 mar 2024", "2024-03-05 00:00:00"},
+        {spanish, u"mar 05/02/2024", "2024-02-05 00:00:00"},
         {japanese, u"2024/3/3 日曜日", "2024-03-03 00:00:00"},
         {japanese, u"２０２４／３／５　１４：０５", "2024-03-05 14:05:00"},
 
@@ -176,8 +179,9 @@ TEST(DateText, everyLocaleReadsWhatItWrites)
             };
             const std::string expected =
                 "2024-" + std::to_string(100 + month).substr(1) + "-" + std::to_string(100 + date.day).substr(1);
-            for (const std::u16string& written : {write(itemOf(LocaleItem::longDate)), write(u"dddd, d MMMM yyyy"),
-                     write(u"ddd d MMM yyyy"), write(itemOf(LocaleItem::shortDate), CalendarChoice(isHijri))}) {
+            for (const std::u16string& written :
+                {write(itemOf(LocaleItem::longDate)), write(u"dddd, d MMMM yyyy"), write(u"ddd d MMM yyyy"),
+                    write(itemOf(LocaleItem::shortDate), CalendarChoice(isHijri)), write(u"ddd yyyy/MM/dd")}) {
                 EXPECT_EQ(parsed(written + u" " + time, locale), expected + " 16:05:09")
                     << toUtf8(localeName(locale)) << ": " << toUtf8(written);
             }
