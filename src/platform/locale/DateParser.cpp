@@ -221,7 +221,7 @@ bool DateParser::takeWord(std::u16string_view word)
     if (isLetter(next) || (isDigit(next) && isDigit(word.back())))
         return false;
     m_rest.remove_prefix(word.size());
-    if (m_rest.starts_with(u".-") || m_rest.starts_with(u"./"))
+    if (m_rest.starts_with(u".-") || m_rest.starts_with(u"./") || m_rest.starts_with(u".)"))
         m_rest.remove_prefix(1);
     return true;
 }
@@ -388,14 +388,22 @@ bool DateParser::takeMonthName()
     return false;
 }
 
-// It only has to be one, of whatever day.
+// It only has to be one, of whatever day. In East Asia it stands in brackets.
 bool DateParser::takeDayName()
 {
     if (m_hasDayName)
         return false;
+    const std::u16string_view start = m_rest;
+    const bool isInBrackets = m_rest.starts_with(u'(');
+    m_rest.remove_prefix(isInBrackets ? 1 : 0);
     for (int day = 0; day < 7 && !m_hasDayName; ++day)
         m_hasDayName = takeOwnName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day)
             || takeEnglishName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day);
+    m_hasDayName = m_hasDayName && (!isInBrackets || m_rest.starts_with(u')'));
+    if (m_hasDayName)
+        m_rest.remove_prefix(isInBrackets ? 1 : 0);
+    else
+        m_rest = start;
     return m_hasDayName;
 }
 
