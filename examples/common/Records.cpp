@@ -7,7 +7,7 @@ struct Records::Data {
     std::vector<std::u16string> columns;
     std::vector<Row> rows;
 
-    std::int32_t getType(std::size_t column) const
+    std::int32_t getType(std::size_t column) const // "empty" without a value; the report then keeps the type it knows
     {
         constexpr std::int32_t day = 133; // a date without a time
         std::int32_t type = plat::vt::empty;
@@ -20,7 +20,7 @@ struct Records::Data {
             if (isWider || (type == plat::vt::empty && next != plat::vt::null))
                 type = next;
         }
-        return type == plat::vt::empty ? std::int32_t {plat::vt::bstr} : type;
+        return type;
     }
 };
 

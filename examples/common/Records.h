@@ -10,7 +10,7 @@
 // The report copies them when it runs. It doesn't save them, so a report that was opened gets them again by giveTo.
 class Records {
 public:
-    using Row = std::vector<plat::Variant>; // texts, numbers, bool or plat::VariantDate; {} is null
+    using Row = std::vector<plat::Variant>; // texts, numbers, bool, *plat::fromCalendar({2027, 1, 31}); {} is null
 
     // Columns take the types of their first values, but one of whole numbers may also have others. Throws
     // std::invalid_argument if a row has another length.

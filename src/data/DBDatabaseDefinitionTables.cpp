@@ -184,6 +184,9 @@ KTCode DBDatabaseDefinition::setDataSource(std::size_t index, plat::Ref<plat::IU
     const QERef<QETable> table =
         TRY(makeConnectionInfo().makeCommandObjectTable({.commandObject = std::move(dataObject)}));
     const DatabaseOptionGroup& settings = getDatabaseOptionGroup();
+    // It is looked at once more, beginning with the columns that the report knows: an empty list may have no types.
+    while (!settings.dontVerifyAttachedRecordset && !table->getFields().empty())
+        table->removeField(*table->getFields().back());
     return setTableLocation(*m_tables[index], *table,
         {
             .toSubreports = true,

@@ -370,6 +370,8 @@ int main()
         Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {{u"Zoe", 1.0, true, noon, day}})
             .giveTo(engine, *opened, u"slips");
         engine.exportReport(*opened, "later.pdf");
+        Records({u"name", u"hours", u"isPaid"}, {}).giveTo(engine, *opened, u"slips"); // still numbers, for the formula
+        engine.exportReport(*opened, "none.pdf");
     });
 })cpp";
     run(compileCopied("own"));

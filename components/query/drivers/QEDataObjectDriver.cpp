@@ -44,9 +44,12 @@ static QEResult<T> callFor(
 
 using ObjectRef = plat::Ref<plat::IDispatch>;
 
-// Objects number their types as a Variant does, and those that it lacks as databases do.
+// Objects number their types as a Variant does, and those that it lacks as databases do. A column that has no value yet
+// may have no type. It takes no known one from a report then.
 static QEType typeOf(std::int32_t number)
 {
+    if (number == plat::vt::empty || number == plat::vt::null)
+        return QEType::unknown;
     static constexpr struct {
         std::int32_t number;
         QEType type;
@@ -168,13 +171,14 @@ QECode ObjectRows::fetch(QEBlock& block)
     for (std::size_t i = 0; i < m_fields.size(); ++i) {
         const QECells cells(&m_memory[i * QECells::getMemorySize(1)], 1);
         cells.clear(0);
-        const QEStorage storage = QEStorageOf(m_columns[i].type);
+        const QEType type = m_columns[i].type == QEType::unknown ? QEType::string : m_columns[i].type;
+        const QEStorage storage = QEStorageOf(type);
         const plat::Variant given = TRY(call(*m_fields[i], u"Value"));
-        if (storage == QEStorage::integer && m_columns[i].type != QEType::boolean && hasFraction(given))
+        if (storage == QEStorage::integer && type != QEType::boolean && hasFraction(given))
             return QEFail(qe::cannotRead,
                 m_columns[i].name + u" has the type of whole numbers, and the data object gives it another one.");
         // A value that can't be converted to the field's type counts as null.
-        if (auto value = QEPlainValue::read({given, m_columns[i].type}); value.succeeded()) {
+        if (auto value = QEPlainValue::read({given, type}); value.succeeded()) {
             m_values[i] = value.take();
             std::visit(
                 [&cells]<typename T>(const T& content) {
