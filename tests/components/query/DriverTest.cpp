@@ -934,13 +934,24 @@ TEST(DataObjectDriver, copiesTheRows)
 TEST(DataObjectDriver, roundsNoNumberToTheTypeOfItsColumn)
 {
     using Arguments = const plat::DispatchArguments&;
-    const std::pair<plat::Variant, bool> values[] = {
-        {7.0, true}, {u"7", true}, {u"seven", true}, {{}, true}, {7.5, false}, {plat::Currency {75000}, false}};
-    for (const auto& [value, isTaken] : values) {
+    struct {
+        std::int32_t type;
+        plat::Variant value;
+        const char* read; // null: refused
+    } const cases[] = {
+        {plat::vt::i4, 7.0, "7"},
+        {plat::vt::i4, u"7", "7"},
+        {plat::vt::i4, u"seven", "null"},
+        {plat::vt::i4, 7.5, nullptr},
+        {plat::vt::i4, plat::Currency {75000}, nullptr},
+        {plat::vt::empty, 7.5, "7.5"}, // no type, so a text
+        {plat::vt::empty, {}, "null"},
+    };
+    for (const auto& [type, value, expected] : cases) {
         bool isAtEnd = false;
-        const plat::Variant field = objectOf({{u"Name", [](Arguments) { return u"hours"; }},
-            {u"Type", [](Arguments) { return std::int32_t {plat::vt::i4}; }},
-            {u"Value", [&value](Arguments) { return value; }}});
+        const plat::Variant field = objectOf(
+            {{u"Name", [](Arguments) { return u"hours"; }}, {u"Type", [given = type](Arguments) { return given; }},
+                {u"Value", [given = value](Arguments) { return given; }}});
         const plat::Variant list = objectOf(
             {{u"Count", [](Arguments) { return std::int32_t {1}; }}, {u"Item", [&field](Arguments) { return field; }}});
         const plat::Variant cursor =
@@ -948,7 +959,11 @@ TEST(DataObjectDriver, roundsNoNumberToTheTypeOfItsColumn)
                 {u"MoveNext", [&](Arguments) { return isAtEnd = true, plat::Variant(); }}});
         QELogon logon;
         logon.dataObject = cursor.getIf<plat::Ref<plat::IDispatch>>()->get();
-        EXPECT_EQ(QEGetDataObjectDriver()->open(logon).succeeded(), isTaken);
+        auto database = QEGetDataObjectDriver()->open(logon);
+        ASSERT_EQ(database.succeeded(), expected != nullptr);
+        if (expected) {
+            EXPECT_EQ(read(**database, "SELECT * FROM \"Data\""), expected);
+        }
     }
 }
 
