@@ -133,6 +133,8 @@ static TwipRect getInside(const pages::Box& box)
 
 bool isCrossed(const pages::Box& box, const pages::Box& other)
 {
+    if (other.rect.top >= box.rect.bottom || other.rect.bottom <= box.rect.top) // as most of a page
+        return false;
     const TwipRect outer = widen(box.rect);
     const TwipRect place = getInside(other);
     return place.unionWith(outer) != outer && !place.intersectionWith(narrow(getInside(box))).isEmpty();
