@@ -292,12 +292,10 @@ void ExactPage::addBrokenLines(const pages::Box& box, const TwipRect& rect, VXLi
     const pages::Border& border = box.border;
     const Twips width = box.getThickness(style);
     std::string lines;
-    for (const auto& [edge, name] : {std::pair(border.top, 't'), std::pair(border.left, 'l'),
-             std::pair(border.bottom, 'b'), std::pair(border.right, 'r')}) {
-        if (edge == style) {
-            lines += std::string("\\brdr") + name + (style == vxLSDashLine ? "\\brdrdash" : "\\brdrdot")
-                + word("brdrw", width) + word("brdrcf", m_tables.numberOf(border.colour)) + "\\brsp0";
-        }
+    for (const auto& [edge, name] : {std::pair(border.top, "\\brdrt"), std::pair(border.left, "\\brdrl"),
+             std::pair(border.bottom, "\\brdrb"), std::pair(border.right, "\\brdrr")}) {
+        if (edge == style)
+            lines += m_tables.writeBorder(box, name, style) + "\\brsp0";
     }
     if (lines.empty())
         return;

@@ -101,18 +101,6 @@ void Flow::startParagraph(const Item& item, Twips height)
     moveOn(item.rect.top, height - m_taken);
 }
 
-std::string Flow::writeBorder(const pages::Box& box, std::string_view side, VXLineStyle style)
-{
-    if (box.getThickness(style) == 0)
-        return {};
-    const char* name = style == vxLSDoubleLine ? "\\brdrdb"
-        : style == vxLSDashLine                ? "\\brdrdash"
-        : style == vxLSDotLine                 ? "\\brdrdot"
-                                               : "\\brdrs";
-    return std::string(side) + name + word("brdrw", std::min(box.getThickness(vxLSSingleLine), thickestBorder))
-        + word("brdrcf", m_tables.numberOf(box.border.colour));
-}
-
 void Flow::addLine(const Item& item)
 {
     // Word processors draw one frame around neighbours with equal borders, so that the second line would be lost.
@@ -120,7 +108,7 @@ void Flow::addLine(const Item& item)
     startParagraph(item, item.rect.height());
     m_isLineAbove = !isBelow;
     m_text += word("li", item.rect.left - m_area.left) + word("ri", std::max(m_area.right - item.rect.right, 0))
-        + writeBorder({item.rect, item.border}, isBelow ? "\\brdrb" : "\\brdrt", item.border.top);
+        + m_tables.writeBorder({item.rect, item.border}, isBelow ? "\\brdrb" : "\\brdrt", item.border.top);
     m_openLine = item.rect.height();
 }
 

@@ -31,7 +31,7 @@ std::string Flow::writeFrames(const TwipRect& cell, const TwipRect& row, std::sp
         auto isAt = [](Twips one, Twips other) { return std::abs(one - other) < narrowestCell; };
         auto write = [&](std::string& side, const char* name, VXLineStyle style, bool isHere) {
             if (isHere && frame.getThickness(style) > 0)
-                side = writeBorder(frame, name, style);
+                side = m_tables.writeBorder(frame, name, style);
         };
         const bool isBeside = rect.top <= row.top && rect.bottom >= row.bottom;
         const bool isAcross = std::min(rect.right, cell.right) - std::max(rect.left, cell.left) > cell.width() / 2;

@@ -241,26 +241,11 @@ static Twips measureMovedWord(const pages::Line& line, const pages::Line& next)
     return findMeasure(*next.runs.front().font)->getWidth(text.append(nextText, 0, end));
 }
 
-// Returns where the text of a line begins behind its first tabs.
-static Twips skipTabs(
-    const pages::Object& object, const pages::Paragraph& paragraph, const pages::Line& line, Twips start)
-{
-    if (line.runs.empty() || !isTab(line.runs.front()))
-        return start;
-    const std::vector<pages::TabStop> stops = getTabStops(paragraph, getRoomForLines(object));
-    for (auto run = line.runs.begin(); run != line.runs.end() && isTab(*run); ++run) {
-        const auto next = std::ranges::upper_bound(stops, start, {}, &pages::TabStop::position);
-        start = next == stops.end() ? start : next->position;
-    }
-    return start;
-}
-
 // Returns how much wider a line is than its frame as other programs measure it.
 static Twips getMissingRoom(const pages::Object& object, const pages::Paragraph& paragraph, const pages::Line& line)
 {
     const pages::Extent extent = getTextExtent(object, paragraph, line);
-    Twips start = paragraph.leftIndent + (&line == &paragraph.lines.front() ? paragraph.firstLineIndent : 0);
-    start = skipTabs(object, paragraph, line, start);
+    const Twips start = paragraph.leftIndent + (&line == &paragraph.lines.front() ? paragraph.firstLineIndent : 0);
     return start + extent.right - extent.left + getAddedWidth(line) + paragraph.rightIndent - getRoomForLines(object);
 }
 
@@ -525,6 +510,18 @@ void Tables::appendRuns(
     }
     if (!link.empty())
         out += linkEnd;
+}
+
+std::string Tables::writeBorder(const pages::Box& box, std::string_view side, VXLineStyle style)
+{
+    if (box.getThickness(style) == 0)
+        return {};
+    const char* name = style == vxLSDoubleLine ? "\\brdrdb"
+        : style == vxLSDashLine                ? "\\brdrdash"
+        : style == vxLSDotLine                 ? "\\brdrdot"
+                                               : "\\brdrs";
+    return std::string(side) + name + word("brdrw", std::min(box.getThickness(vxLSSingleLine), thickestBorder))
+        + word("brdrcf", numberOf(box.border.colour));
 }
 
 std::string Tables::writeTables() const

@@ -2,6 +2,7 @@
 
 #include "platform/locale/Locale.h"
 #include "plugins/documents/PageParts.h"
+#include "plugins/rtfwriter/RtfDistances.h"
 
 // Pieces of RTF. They are ASCII throughout.
 namespace rtf {
@@ -54,6 +55,8 @@ public:
     const std::string& writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
     // The object's hyperlink leads from all of the text.
     void appendRuns(std::string& out, const pages::Object&, const pages::Paragraph&, LineBreaks);
+
+    std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle); // nothing if it has no line
 
     std::string writeTables() const;
 

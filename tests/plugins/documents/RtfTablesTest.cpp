@@ -780,6 +780,9 @@ TEST_F(RtfTables, aLineThroughATextLiesBehindIt)
     const Late text = addText(u"Cut here", {6000, 0, 8000, 300});
     addLine({0, 130, 9000, 130});
     EXPECT_EQ(findMissing("line 0..9000 x 130; 'Cut here' 6000.. x 0"), "");
+    options.put(u"ExportPageBreaks", false); // Then nothing can lie behind a text.
+    EXPECT_EQ(findMissing("'Cut here' 6000.. x 0; line 0..9000"), "");
+    options.put(u"ExportPageBreaks", true);
     text.put(u"BackColor", 0xFFFFFF);
     EXPECT_EQ(findMissing("line 0..6000 x 130; line 8000..9000 x 130; 'Cut here' 6000.. x 0"), "");
 }
