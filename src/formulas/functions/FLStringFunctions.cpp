@@ -92,8 +92,8 @@ static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         else
             character = toLower(character, isTurkish);
         appendCharacter(result, character);
-        const bool isMark = (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0; // and belongs to the letter before it
-        if (isProper && !isMark)
+        auto isMark = [=] { return (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0; }; // on the letter before it
+        if (isProper && !isMark())
             isUpper = !KTIsAlpha(static_cast<char32_t>(character));
     }
     return returnResult(evaluator, call);

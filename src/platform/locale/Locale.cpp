@@ -485,12 +485,14 @@ static LocaleId findUserLocale()
 
 static std::mutex userLock;
 static std::shared_ptr<const User> currentUser; // guarded by userLock; empty until it is asked for
+static std::atomic<LocaleId> currentLocale = 0; // of that user, or 0. Formulas ask for it with each text.
 
 static std::shared_ptr<const User> getUser()
 {
     const std::scoped_lock lock(userLock);
     if (!currentUser)
         currentUser = std::make_shared<User>(User {findUserLocale(), readOverrides()});
+    currentLocale = currentUser->locale;
     return currentUser;
 }
 
@@ -498,9 +500,14 @@ void reloadLocales()
 {
     const std::scoped_lock lock(userLock);
     currentUser.reset();
+    currentLocale = 0;
 }
 
-LocaleId getUserLocale() { return getUser()->locale; }
+LocaleId getUserLocale()
+{
+    const LocaleId known = currentLocale;
+    return known != 0 ? known : getUser()->locale;
+}
 
 static bool isDefault(LocaleId locale)
 {
