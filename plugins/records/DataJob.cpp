@@ -57,8 +57,10 @@ void appendFormatted(std::string& out, const QPFFormattedValueRecord& value)
 
 void unifyLineBreaks(std::string& text)
 {
-    std::ranges::replace_if(
-        text, [](char c) { return c == '\v' || c == '\f'; }, '\n');
+    for (const char other : {'\v', '\f'}) {
+        for (std::size_t found = text.find(other); found != text.npos; found = text.find(other, found))
+            text[found] = '\n';
+    }
 }
 
 void appendQuoted(std::string& out, std::string_view text, std::string_view quote)

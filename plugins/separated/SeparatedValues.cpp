@@ -167,19 +167,21 @@ private:
 
     void writeText(bool isString)
     {
-        unifyLineBreaks(m_text);
-        if ((isString && m_quotesAllStrings) || needsQuotes(m_text))
+        if ((isString && m_quotesAllStrings) || needsQuotes(m_text)) {
+            unifyLineBreaks(m_text);
             appendQuoted(out, m_text, m_quote);
-        else
+        } else {
             out += m_text;
+        }
         m_isRowEmpty = m_isRowEmpty && m_text.empty() && !(isString && m_quotesAllStrings);
     }
 
     bool needsQuotes(std::string_view text) const
     {
         // A part of a long separator could join the real one.
+        auto isLineBreak = [](char c) { return c >= '\n' && c <= '\r'; };
         return std::ranges::any_of(
-            text, [&](char c) { return c == m_separator[0] || c == m_quote[0] || c == '\r' || c == '\n'; });
+            text, [&](char c) { return c == m_separator[0] || c == m_quote[0] || isLineBreak(c); });
     }
 
     void endArea(const QPFSectionFormatRecord&) override { endRow(); }

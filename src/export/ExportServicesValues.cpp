@@ -228,7 +228,7 @@ static const void* getPlace(const ExportSource& source)
 
 PFShownValues* ExportServices::findValuesShownBefore(const ExportSource& source)
 {
-    return remembersValues(*findFieldFormat(source)) ? findShownValues(*source.object) : nullptr;
+    return source.remembersValues ? findShownValues(*source.object) : nullptr;
 }
 
 Status ExportServices::readValue(const ExportSource& source, const void*& value, std::uint16_t& flags)

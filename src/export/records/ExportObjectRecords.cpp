@@ -22,7 +22,10 @@
 
 ExportSource ExportJobContext::describe(RDReportObject& object)
 {
-    return {.object = &object, .field = bind(object.getFieldDefinition())};
+    const RDFieldFormat* format = object.getFieldFormat();
+    return {.object = &object,
+        .field = bind(object.getFieldDefinition()),
+        .remembersValues = format && remembersValues(*format)};
 }
 
 QPFObjectRecord* ExportJobContext::makeObjectRecord(RDReportObject& object, Tag tag)
@@ -221,6 +224,7 @@ const QPFFieldReferenceRecord* ExportJobContext::makeFieldReference(
     ExportSource source, RDFieldDefinition* field, const RDFontColour& font, const RDFieldFormat& format)
 {
     source.field = bind(field);
+    source.remembersValues = remembersValues(format);
     auto& formatRecord = make<QPFFieldFormatRecord>(source);
     fillRecord(m_arena, formatRecord, format, field ? field->getValueType() : RDValueType::string);
 

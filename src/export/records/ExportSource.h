@@ -17,6 +17,7 @@ struct ExportSource {
     RDReportObject* object = nullptr;
     const RDParagraphElement* element = nullptr; // of the text object
     const ExportField* field = nullptr;
+    bool remembersValues = false; // the field's format depends on what it showed before
     RDArea* area = nullptr;
     RDSection* section = nullptr; // null for a whole area
     bool isAreaLayout = false; // the format stands for the area and all its sections

@@ -49,7 +49,9 @@ std::u16string_view getShownName(std::u16string_view fontName)
 {
     constexpr std::u16string_view plainNames[] = {u"Arial", u"Times New Roman", u"Courier New"}; // by genus
     const bool isUpright = fontName.starts_with(u'@'); // Chinese letters in vertical text
-    if (fontName.empty() || isUpright || FontDirectory::get().hasFamily(fontName))
+    // The list of fonts, which takes some milliseconds to read, says nothing new of the plain ones.
+    if (fontName.empty() || isUpright || std::ranges::count(plainNames, fontName) > 0
+        || FontDirectory::get().hasFamily(fontName))
         return fontName;
     return plainNames[static_cast<int>(guessGenus(fontName).value_or(FontGenus::sans))];
 }
