@@ -320,7 +320,7 @@ bool QESQLiteStatement::readRow(std::size_t number)
 
 QECode QESQLiteStatement::fetch(QEBlock& block)
 {
-    constexpr std::size_t mostRows = 64;
+    constexpr std::size_t mostRows = 80; // so that a reader of 200 rows needs few others
     block.rowCount = 0;
     if (m_failure.failed()) {
         plat::setErrorInfo(std::exchange(m_failureInfo, {}));
