@@ -72,9 +72,9 @@ bool isLabel(const QPFObjectRecord* object)
 }
 
 // Returns how much of the paper the objects would take side by side. Those that take turns in one place count once.
-Twips getWidthSideBySide(std::span<const std::span<const QPFObjectRecord*>> lines)
+double getWidthSideBySide(std::span<const std::span<const QPFObjectRecord*>> lines)
 {
-    Twips width = 0;
+    double width = 0;
     for (const std::span<const QPFObjectRecord*> line : lines) {
         Twips reached = 0;
         for (const QPFObjectRecord* object : line) {
