@@ -370,7 +370,7 @@ int main()
         Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {{u"Zoe", 1.0, true, noon, day}})
             .giveTo(engine, *opened, u"slips");
         engine.exportReport(*opened, "later.pdf");
-        Records({u"name", u"hours", u"isPaid"}, {}).giveTo(engine, *opened, u"slips"); // still numbers, for the formula
+        Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {}).giveTo(engine, *opened, u"slips"); // still numbers
         engine.exportReport(*opened, "none.pdf");
     });
 })cpp";
