@@ -135,6 +135,19 @@ void Designer::sortBy(std::initializer_list<std::u16string_view> fields)
         m_engine.check(sorting->Add(findField(field).get(), vxAscendingOrder), "sort by " + plat::toUtf8(field));
 }
 
+void Designer::sortGroupsBy(IFieldObject& total, VXSortDirection direction) const
+{
+    const auto summary = plat::query<ISummaryFieldDefinition>(m_engine.get(total, &IFieldObject::get_Field).get());
+    if (!summary)
+        throw std::runtime_error("groups are sorted by totals, such as that of addSum");
+    const Ref<IArea> group = m_engine.get(*summary, &ISummaryFieldDefinition::get_HeaderArea);
+    // Only groups that are sorted already take a total. They keep the direction when all of them are shown.
+    m_engine.check(
+        group->put_TopOrBottomNGroupSortOrder(direction == vxDescendingOrder ? vxTopNGroups : vxBottomNGroups));
+    m_engine.check(group->put_TopOrBottomNSortField(summary.get()));
+    m_engine.check(group->put_TopOrBottomNGroupSortOrder(vxAllGroupsSorted));
+}
+
 // --- Layout
 
 static plat::Currency toFontSize(double size) { return {static_cast<std::int64_t>(size * 10'000)}; }

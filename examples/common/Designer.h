@@ -55,6 +55,8 @@ public:
     // Sorts the records of each group by these, and no longer by others.
     void sortBy(std::initializer_list<std::u16string_view> fields);
     void sortBy(std::u16string_view field) { sortBy({field}); }
+    // Sorts groups by a total that they show: sortGroupsBy(*design.addSum(u"{sales.amount}", right)).
+    void sortGroupsBy(IFieldObject& total, VXSortDirection = vxDescendingOrder) const;
 
     // Chooses the section that the next calls fill.
     Ref<ISection> startSection(std::u16string_view code, std::int32_t height, const Style& = {});

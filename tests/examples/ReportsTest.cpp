@@ -366,6 +366,14 @@ int main()
         engine.exportReport(design.getReport(), "own.pdf");
         engine.check(design.getReport().SaveAs(u"own.rpt", vxDefaultFileFormat));
 
+        design.startSection(u"GF1", points(12));
+        design.addSum(u"{@Missing}", {0, points(100)}); // that of A is the least
+        const Ref<IFieldObject> hours = design.addSum(u"{slips.hours}", {points(100), points(100)});
+        design.sortGroupsBy(*hours, vxAscendingOrder);
+        engine.exportReport(design.getReport(), "least.pdf");
+        design.sortGroupsBy(*hours);
+        engine.exportReport(design.getReport(), "most.pdf");
+
         const Ref<IReport> opened = engine.openReport("own.rpt");
         Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {{u"Zoe", 1.0, true, noon, day}})
             .giveTo(engine, *opened, u"slips");
@@ -379,6 +387,8 @@ int main()
     EXPECT_THAT(readPdf("records/own"),
         testing::ContainsRegex("A: Ada 38.50 38.5 on 1/1/2026 1/1/2026 12:00:00AM.*A: Al 7.00 7.0 on 1/1/2026 "
                                "1/1/2026 12:00:00PM.*B: Bea 20.00.*B: Ben"));
+    EXPECT_THAT(readPdf("records/least"), testing::ContainsRegex("B: Be.* 20.00.*A: A.* 45.50"));
+    EXPECT_THAT(readPdf("records/most"), testing::ContainsRegex("A: A.* 45.50.*B: Be.* 20.00"));
     EXPECT_THAT(readPdf("records/later"), HasSubstr("Z: Zoe 1.00 1.0 on 1/1/2026 12:00:00PM 1/1/2026"));
 }
 
