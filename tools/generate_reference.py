@@ -46,7 +46,8 @@ The member `ConditionFormula` takes the name of a property, or the constant. Its
 record, and ends when the property itself is put. In the formula, `DefaultAttribute` is the property's own value. For
 lines and boxes, those for alignment, growing, tool tip, hyperlink, `DeltaX` and `DeltaWidth` have no effect. The one
 for `EnableTightHorizontal` works only for fields, and the one for `HorAlignment` not for picture columns and subreports.
-A level line follows `TopLineStyle`, and an upright one `LeftLineStyle`; other sides are further lines.
+A level line follows `TopLineStyle`, and an upright one `LeftLineStyle`; other sides are further lines. "All objects"
+are those that a host can add.
 
 | name | constant | the formula gives | for |
 |---|---|---|---|
@@ -246,6 +247,16 @@ def old_members_text(all_rows):
     return f"## {OLD}\n\n{table_text(table)}\n"
 
 
+def owners_text(interfaces, objects):
+    """Names the interfaces that have a condition formula, and most of the objects by what they share."""
+    missing = [one for one in objects if one not in interfaces]
+    if len(missing) < 2:
+        return " but ".join(["[all objects](#ireportobject)", *map(link, missing)])
+    if interfaces == ["IFieldElement", "IFieldObject"]:
+        return "[values](#ifieldobject)"
+    return ", ".join(map(link, interfaces))
+
+
 def conditions_text(tables, conditions):
     constants = {
         value: constant
@@ -253,11 +264,15 @@ def conditions_text(tables, conditions):
         if name.endswith(CONDITION_TYPES)
         for constant, value in listed
     }
+    objects = max((interfaces for _, _, *interfaces in conditions), key=len)
     text = CONDITIONS
     for number, name, *interfaces in conditions:
         constant = constants[int(number)]
-        text += f"| `{name}` | `{constant}` {number} | {tables.texts[constant]} | {', '.join(map(link, interfaces))} |\n"
-    return text
+        owners = owners_text(interfaces, objects)
+        text += f"| `{name}` | `{constant}` {number} | {tables.texts[constant]} | {owners} |\n"
+    set_by = {int(number) for number, *_ in conditions}
+    unused = [f"`{constant}` {value}" for value, constant in sorted(constants.items()) if value not in set_by]
+    return f"{text}\nThese can't be set: {', '.join(unused)}.\n"
 
 
 def chart_types_text(tables):
@@ -274,12 +289,8 @@ def chart_types_text(tables):
     return text
 
 
-def enumeration_text(tables, conditions, name, constants):
+def enumeration_text(tables, name, constants):
     about = tables.texts[name] or sys.exit(f"{name} needs a text, in enumerations.txt")
-    if name.endswith(CONDITION_TYPES):
-        about += f" See {CONDITIONS_LINK}."
-        set_by = {int(number) for number, *_ in conditions}
-        constants = [(constant, value) for constant, value in constants if value not in set_by]
     if any(tables.texts[constant] for constant, _ in constants):
         listed = "".join(
             f"- `{constant}` {value}" + f": {tables.texts[constant]}" * bool(tables.texts[constant]) + "\n"
@@ -311,7 +322,11 @@ def reference(tables):
         + old_members_text(all_rows)
         + conditions_text(tables, conditions)
         + "\n## Enumerations\n"
-        + "".join(enumeration_text(tables, conditions, *one) for one in sorted(tables.enumerations.items()))
+        + "".join(
+            enumeration_text(tables, *one)
+            for one in sorted(tables.enumerations.items())
+            if not one[0].endswith(CONDITION_TYPES)
+        )
     )
 
 
