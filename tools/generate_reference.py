@@ -28,7 +28,8 @@ called through its typed interface, by its name or by its id. The [guide for hos
 C++ writes that, and what the results mean.
 
 - An interface's table shows its own members. "As in" names those that stand in the table of another one; brackets
-  behind a name say what is different here, such as the default.
+  behind a name say what is different here, such as the default. What stands behind "all but" is missing here, or in the
+  interface's own table.
 - Lengths are twips, 1440 to the inch. Arguments in [brackets] may be left out; the member changes those with a `*`.
 - A field that is given as a variant is its object, or its name as formulas write it: `{orders.amount}`, `{@Net}`.
 - A use with an "if" is allowed only then. *idle*: while no job runs on the report. *design*: while the report isn't
@@ -214,6 +215,17 @@ def table_text(table):
     return f"| member | id | use | type | |\n|---|---|---|---|---|\n{lines}"
 
 
+def shared_text(same, shared):
+    """The names of shared members, or of the few that are left out or differ."""
+    names = [row.as_in(other) for row, other in same.items()]
+    missing = [other.member for other in shared if other not in same.values()]
+    different = [name for name, other in zip(names, same.values()) if name != other.member]
+    if len(missing) > 5 or len(missing) + len(different) + 2 >= len(names):
+        return ", ".join(names)
+    text = "all" + f" but {', '.join(missing)}" * bool(missing)
+    return text + f", with {', '.join(different)}" * bool(different)
+
+
 def interface_text(tables, all_rows, interface):
     """The interface's own members, and the names of those that stand in other tables."""
     about = list(interface.comment)
@@ -225,7 +237,7 @@ def interface_text(tables, all_rows, interface):
     for name in SHARED[: SHARED.index(interface.name)] if interface.name in SHARED else SHARED:
         same = {row: other for row in own for other in all_rows[name] if row.is_like(other)}
         if len(same) > 1:
-            parts.append(f"As in {link(name)}: {', '.join(row.as_in(other) for row, other in same.items())}.\n")
+            parts.append(f"As in {link(name)}: {shared_text(same, all_rows[name])}.\n")
             own = [row for row in own if row not in same]
     old = [row.member for row in own if row.text.startswith(OLD)]
     if old:
