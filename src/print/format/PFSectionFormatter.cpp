@@ -364,20 +364,32 @@ PFContinuation::Progress PFSectionFormatter::getProgress() const
     return !hasMoreContent && left < leastPart ? allButBorder : some;
 }
 
+// The edge at which a value is aligned stays if it can, so that columns of numbers stay in line. It moves where the
+// other side has too little room, as in a first column, but not at the expense of the values beside it.
 void PFSectionFormatter::finishObjects()
 {
+    using enum PFFormattedReportObject::AlignedEdge;
+    bool lackedWidth = false;
     for (const PFObjectPtr& object : m_section.getObjects()) {
-        if (object->lacksWidth())
-            widen(*object);
+        if (object->lacksWidth()) {
+            lackedWidth = true;
+            widen(*object, stays);
+        }
         if (object->getLook().hasFrame && object->getLook().adornment->tightHorizontal)
             object->shrinkToContent();
     }
+    if (!lackedWidth)
+        return;
+    for (const PFObjectPtr& object : m_section.getObjects()) {
+        if (object->lacksWidth())
+            widen(*object, mayMove);
+    }
 }
 
-void PFSectionFormatter::widen(PFFormattedReportObject& object)
+void PFSectionFormatter::widen(PFFormattedReportObject& object, PFFormattedReportObject::AlignedEdge edge)
 {
     const auto [first, last] = object.findRoomBeside(m_request);
-    object.widen(first, last);
+    object.widen(first, last, edge);
 }
 
 // A wide grid in a subreport goes on on further horizontal pages, even if the subreport's own frame sticks out.

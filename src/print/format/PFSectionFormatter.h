@@ -47,7 +47,7 @@ private:
     KTCode removeObject(std::size_t index);
     KTCode removeObjects();
     void finishObjects();
-    void widen(PFFormattedReportObject&); // to the room beside it
+    void widen(PFFormattedReportObject&, PFFormattedReportObject::AlignedEdge); // to the room beside it
     void computeExtent(Twips availableHeight);
     void endAboveFrames();
     bool isEmpty() const; // but for hidden objects

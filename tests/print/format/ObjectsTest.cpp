@@ -257,6 +257,26 @@ page 1
 )");
 }
 
+// There they have no room on the side where others take it.
+TEST(Fields, atTheEdgesOfThePageTakeRoomOnTheirOtherSide)
+{
+    const DataFile data("create table t (n double, d date); insert into t values (1234567, '2026-12-24')");
+    TestPages run(data, {4000, 2 * line});
+    RDTextObject& heading = run.report.addText(run.use(run.report.reportHeader()), u"Preservation", {0, 0, 500, line});
+    heading.setHorizontalAlignment(vxRightAlign);
+    heading.setFollowsContent(true);
+    run.put(run.report.details(), run.field(u"n"), {0, 0, 500, line}).setFollowsContent(true);
+    run.put(run.report.details(), run.field(u"d"), {3500, 0, 4000, line}).setFollowsContent(true);
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  RH at 0,0 size 4000x240
+    Text at 0,0 size 1126x240 "Preservation"
+  D at 0,240 size 4000x240
+    Field at 0,240 size 1242x240 right "1,234,567.00"
+    Field at 2992,240 size 1008x240 "12/24/2026"
+)");
+}
+
 TEST(Texts, breakNoNumber)
 {
     const DataFile data("create table t (n double); insert into t values (1234567.89)");

@@ -104,7 +104,9 @@ public:
     virtual void shrinkToContent() { } // for a tight border
     // Returns whether a value that can't be cut is wider than its frame, which nobody has sized.
     virtual bool lacksWidth() const { return false; }
-    virtual void widen(Twips /*first*/, Twips /*last*/) { } // if the value has room there
+    // Gives the value the width that it needs, if there is room for it between the two places.
+    enum class AlignedEdge : bool { stays, mayMove };
+    virtual void widen(Twips /*first*/, Twips /*last*/, AlignedEdge) { }
     std::pair<Twips, Twips> findRoomBeside(const PFObjectRequest&) const; // up to what the formatted objects show
     virtual bool shiftsLaterObjects() const; // in a section with relative positions
     virtual PFObjectPtr clone(std::pmr::memory_resource&) const { return nullptr; } // null if it can't be repeated
