@@ -54,7 +54,7 @@ void breakLines(TextLines& lines, std::string text, std::optional<std::size_t> w
         const std::u16string whole = plat::fromUtf8(text);
         std::u16string_view rest = whole;
         for (bool isLast = false; !isLast; rest.remove_prefix(getLineBreakLength(rest))) {
-            const std::u16string_view paragraph = rest.substr(0, rest.find_first_of(lineBreaks));
+            const std::u16string_view paragraph = rest.substr(0, findLineBreak(rest));
             isLast = paragraph.size() == rest.size();
             rest.remove_prefix(paragraph.size());
             if (std::string line = plat::toUtf8(paragraph); plat::countColumns(line) <= width.value_or(SIZE_MAX))

@@ -260,7 +260,7 @@ bool CellMaker::takeFurtherLines(const pages::Object& object, std::u16string_vie
     const auto* string = object.field && !object.text.isLaidOut ? std::get_if<KTString>(&object.field->value) : nullptr;
     auto mayBeBreak = [](char16_t unit) { return unit < u' ' || unit >= 0x80; }; // which is quick for most strings
     if (!string || comesLineByLine(object) || std::ranges::none_of(string->view(), mayBeBreak)
-        || string->view().find_first_of(lineBreaks) == std::u16string_view::npos)
+        || findLineBreak(string->view()) == std::u16string_view::npos)
         return false;
     std::u16string_view rest = *string;
     rest = rest.substr(0, rest.find_last_not_of(u" \t\r\n") + 1);

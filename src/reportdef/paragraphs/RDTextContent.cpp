@@ -108,7 +108,7 @@ KTCode RDTextContent::appendText(
     const RDFontColour ownFontColour = fontColour; // that of an element here may change on the way
     std::u16string_view rest = text.view();
     for (;;) {
-        const std::size_t lineEnd = std::min(rest.find_first_of(lineBreaks), rest.size());
+        const std::size_t lineEnd = std::min(findLineBreak(rest), rest.size());
         m_paragraphs.back()->addElement(
             std::make_unique<RDTextElement>(KTString(rest.substr(0, lineEnd)), ownFontColour, characterSpacing));
         if (lineEnd == rest.size())

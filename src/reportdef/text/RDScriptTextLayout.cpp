@@ -50,7 +50,7 @@ void RDScriptTextLayout::format(
     clear();
     const std::int32_t styleIndex = addStyle(style);
     for (;;) {
-        const std::u16string_view line = text.substr(0, text.find_first_of(lineBreaks));
+        const std::u16string_view line = text.substr(0, findLineBreak(text));
         const std::int32_t start = countOf(m_text);
         m_text += line;
         const StyledRange range {countOf(m_text), styleIndex};

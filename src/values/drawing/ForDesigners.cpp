@@ -28,9 +28,7 @@ std::u16string_view nextTextToken(std::u16string_view text)
     if (const std::size_t length = getLineBreakLength(text); length > 0)
         return text.substr(0, length);
     bool isBlank = !text.empty() && isWhiteSpace(text.front());
-    auto isOther = [&](char16_t unit) {
-        return lineBreaks.find(unit) != lineBreaks.npos || isWhiteSpace(unit) != isBlank;
-    };
+    auto isOther = [&](char16_t unit) { return endsLine(unit) || isWhiteSpace(unit) != isBlank; };
     constexpr std::size_t longestWord = 1024;
     text = KTUTF16SafeLeft(text, longestWord);
     return {text.begin(), std::ranges::find_if(text, isOther)};

@@ -134,7 +134,7 @@ KTCode PFFormattedOtherFieldObject::format(PFObjectRequest& request)
 static std::u16string_view getFirstLine(std::u16string_view text)
 {
     constexpr std::size_t longest = 32766;
-    text = text.substr(0, text.find_first_of(lineBreaks));
+    text = text.substr(0, findLineBreak(text));
     text = text.substr(0, text.find_last_not_of(u" \t") + 1);
     return text.size() > longest ? KTUTF16SafeLeft(text, longest) : text;
 }
