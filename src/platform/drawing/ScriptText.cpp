@@ -213,6 +213,8 @@ bool keepsOrderWithDigitsFrom(char16_t zero, std::u16string_view run)
 
 bool joinsAt(std::u16string_view text, std::size_t place)
 {
+    if (place == 0 || place >= text.size()) // as for most runs
+        return false;
     auto getType = [&](std::size_t i) { return u_getIntPropertyValue(text[i], UCHAR_JOINING_TYPE); };
     auto isAmong = [](std::int32_t type, std::initializer_list<UJoiningType> types) {
         return std::ranges::count(types, type) > 0;
