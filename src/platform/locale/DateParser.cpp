@@ -1,8 +1,8 @@
-#include "platform/locale/DateText.h"
-
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
 #include "platform/locale/Clock.h"
+#include "platform/locale/DateStyle.h"
+#include "platform/locale/DateText.h"
 #include "platform/locale/Days.h"
 #include "platform/locale/IcuMemory.h"
 
@@ -20,10 +20,6 @@ struct Number {
     bool isYear() const { return digits > 2 || value > 31; }
 };
 
-enum class Order { monthDayYear, dayMonthYear, yearMonthDay };
-
-// The calendar in which the locale writes numeric dates.
-enum class YearCount { gregorian, hijri, buddhist, persian };
 constexpr int buddhistYears = 543; // more than Gregorian ones
 
 // Reads a text from left to right. The numbers of a date get their meaning at the end, when all of them are known.
@@ -36,20 +32,16 @@ public:
     std::optional<double> getResult() const;
 
 private:
-    void addQuotedWords(std::u16string_view picture);
     void skipBlanks();
     static Number takeNumber(std::u16string_view& text);
-    bool takeWord(std::u16string_view word);
+    const DateWord* takeWord(WordKind);
     std::optional<TimeOfDay> readTime(std::u16string_view& text) const;
     bool takeTime();
     void skipZone(std::size_t timeLength);
     bool takeTimeMark();
     bool takeHalfOfDay();
-    bool takeQuotedWord();
-    bool takeOwnName(LocaleItem longName, LocaleItem shortName);
-    bool takeEnglishName(LocaleItem longName, LocaleItem shortName);
+    bool takeEnding();
     void setMonth(int month);
-    bool takeOwnMonth(int month);
     bool takeMonthName();
     bool takeDayName();
     bool takeSeparator();
@@ -66,12 +58,7 @@ private:
     LocaleId m_locale;
     std::uint32_t m_flags;
     std::optional<Date> m_today;
-    Overrides m_overrides;
-    Order m_order = Order::monthDayYear;
-    bool m_putsDayFirst = false; // in dates that end with the year
-    YearCount m_yearCount = YearCount::gregorian;
-    bool m_hasTimesWithPoints = false; // 14.30.00
-    std::vector<std::u16string> m_quotedWords; // of the locale's pictures, such as "de" before a month
+    std::shared_ptr<const DateStyle> m_style;
 
     std::vector<Number> m_numbers; // of the date, in the order of the text
     int m_month = 0; // when it was named
@@ -85,54 +72,14 @@ private:
 
 } // namespace
 
-static std::u16string withPlainSigns(std::u16string text)
-{
-    std::erase_if(text, isInvisibleMark);
-    std::ranges::transform(text, text.begin(), toUsualWidth);
-    std::ranges::replace(text, u'\u0130', u'i'); // whose small letter most comparisons don't find: NİSAN
-    // The last column of an imported list may end in a carriage return.
-    for (const char16_t blank : {u'\u00A0', u'\u2009', u'\u202F', u'\t', u'\r', u'\n'})
-        std::ranges::replace(text, blank, u' ');
-    return text;
-}
-
 DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags, std::optional<Date> today)
-    : m_text(withPlainSigns(std::u16string(text)))
+    : m_text(withPlainSigns(text))
     , m_rest(m_text)
     , m_locale(locale)
     , m_flags(flags)
     , m_today(today)
-    , m_overrides((flags & dateflags::noUserOverrides) != 0 ? Overrides::ignore : Overrides::use)
+    , m_style(getDateStyle(locale, (flags & dateflags::noUserOverrides) != 0 ? Overrides::ignore : Overrides::use))
 {
-    const std::u16string picture = getLocaleItem(locale, LocaleItem::shortDate, m_overrides).value_or(u"");
-    const std::size_t month = picture.find(u'M');
-    if (picture.find(u'y') < month)
-        m_order = Order::yearMonthDay;
-    else if (picture.find(u'd') < month)
-        m_order = Order::dayMonthYear;
-
-    const std::u16string calendar = getLocaleItem(locale, LocaleItem::calendar, m_overrides).value_or(u"");
-    constexpr std::uint32_t persian = 0x29; // whose locale writes Gregorian dates, but whose texts seldom hold any
-    m_yearCount = calendar == u"6"           ? YearCount::hijri
-        : calendar == u"7"                   ? YearCount::buddhist
-        : primaryLanguage(locale) == persian ? YearCount::persian
-                                             : YearCount::gregorian;
-    const std::u16string time = getLocaleItem(locale, LocaleItem::timePicture, m_overrides).value_or(u"");
-    m_hasTimesWithPoints = time.find(u".m") != time.npos;
-    addQuotedWords(picture);
-    const std::u16string longDate = getLocaleItem(locale, LocaleItem::longDate, m_overrides).value_or(u"");
-    addQuotedWords(longDate);
-    const bool isDayFirstInWords = longDate.rfind(u'd') < longDate.find(u'M'); // 2024-03-05, but "5 March 2024"
-    m_putsDayFirst = m_order == Order::dayMonthYear || (m_order == Order::yearMonthDay && isDayFirstInWords);
-}
-
-void DateParser::addQuotedWords(std::u16string_view picture)
-{
-    for (std::size_t start = picture.find(u'\''); start != picture.npos;) {
-        const std::size_t end = std::min(picture.find(u'\'', start + 1), picture.size());
-        m_quotedWords.emplace_back(trim(picture.substr(start + 1, end - start - 1)));
-        start = picture.find(u'\'', end + 1);
-    }
 }
 
 // Takes what the locale's picture for long dates gives, whatever signs and changed words that has.
@@ -151,9 +98,9 @@ bool DateParser::takeLongDate()
     constexpr int firstLongYear = 100;
     if (year < firstLongYear)
         return false;
-    const std::u16string picture = getLocaleItem(m_locale, LocaleItem::longDate, m_overrides).value_or(u"");
     for (int month = 1; month <= 12; ++month) {
-        const std::u16string own = withPlainSigns(formatDate(m_locale, {year, month, day}, picture).value_or(u""));
+        const std::u16string own =
+            withPlainSigns(formatDate(m_locale, {year, month, day}, m_style->longDate).value_or(u""));
         if (own.empty() || !m_rest.starts_with(own))
             continue;
         m_rest.remove_prefix(own.size());
@@ -181,7 +128,7 @@ bool DateParser::parse()
                 skipBlanks();
                 continue;
             }
-            if (!takeQuotedWord())
+            if (!takeWord(WordKind::filler) && !takeEnding())
                 return false;
         }
         if (!takeSeparator())
@@ -210,20 +157,22 @@ Number DateParser::takeNumber(std::u16string_view& text)
     return number;
 }
 
-// Abbreviations may lack their point, or have it before a separator: 13-janv.-24.
-bool DateParser::takeWord(std::u16string_view word)
+// Takes one of the words from the front of the text, with the point that it may have before a separator: 13-janv.-24.
+const DateWord* DateParser::takeWord(WordKind kind)
 {
-    while (word.ends_with(u'.'))
-        word.remove_suffix(1);
-    if (word.empty() || !equalsIgnoreCase(m_rest.substr(0, word.size()), word))
-        return false;
-    const char16_t next = word.size() < m_rest.size() ? m_rest[word.size()] : u' ';
-    if (isLetter(next) || (isDigit(next) && isDigit(word.back())))
-        return false;
-    m_rest.remove_prefix(word.size());
+    const auto found = std::ranges::find_if(m_style->words, [&](const DateWord& word) {
+        const std::size_t size = word.text.size();
+        if (word.kind != kind || !equalsIgnoreCase(m_rest.substr(0, size), word.text))
+            return false;
+        const char16_t next = size < m_rest.size() ? m_rest[size] : u' ';
+        return !isLetter(next) && !(isDigit(next) && isDigit(word.text.back()));
+    });
+    if (found == m_style->words.end())
+        return nullptr;
+    m_rest.remove_prefix(found->text.size());
     if (m_rest.starts_with(u".-") || m_rest.starts_with(u"./") || m_rest.starts_with(u".)"))
         m_rest.remove_prefix(1);
-    return true;
+    return &*found;
 }
 
 // Takes a time from the front of the text. Numbers with points are a time only behind a whole date, or alone where a
@@ -236,7 +185,7 @@ std::optional<TimeOfDay> DateParser::readTime(std::u16string_view& text) const
     std::u16string_view rest = text;
     Number parts[3] = {takeNumber(rest)};
     const char16_t separator = (isAlone || found >= partsOfDate) && rest.starts_with(u'.') ? u'.' : u':';
-    const std::size_t leastDigits = separator == u'.' && !m_hasTimesWithPoints ? 2 : 1;
+    const std::size_t leastDigits = separator == u'.' && !m_style->hasTimesWithPoints ? 2 : 1;
     if (!rest.starts_with(separator) || parts[0].value > 23)
         return std::nullopt;
     for (std::size_t i = 1; i < 3 && rest.starts_with(separator); ++i) {
@@ -303,46 +252,22 @@ bool DateParser::takeTimeMark()
 // "PM" may come before or after the time, and makes a preceding number an hour when no time follows: "5 PM".
 bool DateParser::takeHalfOfDay()
 {
-    if (m_isAfternoon)
+    const DateWord* half = m_isAfternoon ? nullptr : takeWord(WordKind::halfOfDay);
+    if (!half)
         return false;
-    for (bool isAfternoon : {false, true}) {
-        std::u16string own =
-            getLocaleItem(m_locale, isAfternoon ? LocaleItem::pm : LocaleItem::am, m_overrides).value_or(u"");
-        std::ranges::replace(own, u'\u00A0', u' ');
-        if (!takeWord(own) && !takeWord(isAfternoon ? u"pm" : u"am") && !takeWord(isAfternoon ? u"p.m." : u"a.m.")
-            && !takeWord(isAfternoon ? u"p" : u"a"))
-            continue;
-        if (m_rest.starts_with(u'.'))
-            m_rest.remove_prefix(1);
-        m_isAfternoon = isAfternoon;
-        skipBlanks();
-        std::u16string_view next = m_rest;
-        if (!m_time && !m_numbers.empty() && m_numbers.back().value < 24 && !readTime(next)) {
-            m_time = {m_numbers.back().value, 0, 0};
-            m_numbers.pop_back();
-        }
-        return true;
+    if (m_rest.starts_with(u'.'))
+        m_rest.remove_prefix(1);
+    m_isAfternoon = half->value != 0;
+    skipBlanks();
+    std::u16string_view next = m_rest;
+    if (!m_time && !m_numbers.empty() && m_numbers.back().value < 24 && !readTime(next)) {
+        m_time = {m_numbers.back().value, 0, 0};
+        m_numbers.pop_back();
     }
-    return false;
+    return true;
 }
 
-bool DateParser::takeQuotedWord()
-{
-    return std::ranges::any_of(m_quotedWords, [&](const std::u16string& word) { return takeWord(word); });
-}
-
-bool DateParser::takeOwnName(LocaleItem longName, LocaleItem shortName)
-{
-    return takeWord(getLocaleItem(m_locale, longName, m_overrides).value_or(u""))
-        || takeWord(getLocaleItem(m_locale, shortName, m_overrides).value_or(u""));
-}
-
-bool DateParser::takeEnglishName(LocaleItem longName, LocaleItem shortName)
-{
-    constexpr LocaleId english = 1033;
-    return takeWord(getLocaleItem(english, longName, Overrides::ignore).value_or(u""))
-        || takeWord(getLocaleItem(english, shortName, Overrides::ignore).value_or(u""));
-}
+bool DateParser::takeEnding() { return takeWord(WordKind::ending) && (trim(m_rest).empty() || trim(m_rest) == u"."); }
 
 void DateParser::setMonth(int month)
 {
@@ -350,42 +275,23 @@ void DateParser::setMonth(int month)
     m_mayBeginWithYear = m_numbers.size() == 1;
 }
 
-// Spreadsheets shorten names to three letters, and "März" to "Mrz".
-bool DateParser::takeOwnMonth(int month)
-{
-    constexpr std::uint32_t german = 0x07;
-    const LocaleItem longName = LocaleItem::monthNames + (month - 1);
-    return takeWord(getMonthNameBesideDay(m_locale, month))
-        || takeOwnName(longName, LocaleItem::shortMonthNames + (month - 1))
-        || takeWord(getShortMonthNameBesideDay(m_locale, month))
-        || takeWord(getLocaleItem(m_locale, longName, m_overrides).value_or(u"").substr(0, 3))
-        || (month == 3 && primaryLanguage(m_locale) == german && takeWord(u"Mrz"));
-}
-
 bool DateParser::takeMonthName()
 {
-    if (m_month != 0 && !m_monthMayBeDay)
-        return false;
-    constexpr std::uint32_t english = 0x09;
     const std::u16string_view start = m_rest;
-    for (int month = 0; month < 12; ++month) {
-        const bool isOwn = takeOwnMonth(month + 1);
-        if (!isOwn && !takeEnglishName(LocaleItem::monthNames + month, LocaleItem::shortMonthNames + month)
-            && !(month == 8 && takeWord(u"Sept")))
-            continue;
-        m_hasDayName = m_hasDayName || m_month != 0; // which the word before was, then
-        setMonth(month + 1);
-        m_monthIsEnglish = !isOwn || primaryLanguage(m_locale) == english;
-        const std::size_t place = m_text.size() - start.size();
-        const bool isBehindHyphen = place > 0 && m_text[place - 1] == u'-';
-        m_mayBeginWithYear = m_mayBeginWithYear && !m_monthIsEnglish && !isBehindHyphen;
-        const std::u16string_view rest = std::exchange(m_rest, start);
-        m_monthMayBeDay = !m_hasDayName && takeDayName();
-        m_hasDayName = m_hasDayName && !m_monthMayBeDay;
-        m_rest = rest;
-        return true;
-    }
-    return false;
+    const DateWord* month = m_month == 0 || m_monthMayBeDay ? takeWord(WordKind::month) : nullptr;
+    if (!month)
+        return false;
+    m_hasDayName = m_hasDayName || m_month != 0; // which the word before was, then
+    setMonth(month->value);
+    m_monthIsEnglish = month->isEnglish;
+    const std::size_t place = m_text.size() - start.size();
+    const bool isBehindHyphen = place > 0 && m_text[place - 1] == u'-';
+    m_mayBeginWithYear = m_mayBeginWithYear && !m_monthIsEnglish && !isBehindHyphen;
+    const std::u16string_view rest = std::exchange(m_rest, start);
+    m_monthMayBeDay = !m_hasDayName && takeDayName();
+    m_hasDayName = m_hasDayName && !m_monthMayBeDay;
+    m_rest = rest;
+    return true;
 }
 
 // It only has to be one, of whatever day. In East Asia it stands in brackets.
@@ -396,10 +302,7 @@ bool DateParser::takeDayName()
     const std::u16string_view start = m_rest;
     const bool isInBrackets = m_rest.starts_with(u'(');
     m_rest.remove_prefix(isInBrackets ? 1 : 0);
-    for (int day = 0; day < 7 && !m_hasDayName; ++day)
-        m_hasDayName = takeOwnName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day)
-            || takeEnglishName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day);
-    m_hasDayName = m_hasDayName && (!isInBrackets || m_rest.starts_with(u')'));
+    m_hasDayName = takeWord(WordKind::day) && (!isInBrackets || m_rest.starts_with(u')'));
     if (m_hasDayName)
         m_rest.remove_prefix(isInBrackets ? 1 : 0);
     else
@@ -488,14 +391,15 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
     const bool isShort = year.digits <= 2;
     const bool isNumeric = m_month == 0;
     const bool isOld = !isShort && year.value < firstGregorianYear;
-    if ((m_flags & dateflags::hijri) != 0 || (m_yearCount == YearCount::hijri && isNumeric && (isShort || isOld))) {
+    if ((m_flags & dateflags::hijri) != 0
+        || (m_style->yearCount == YearCount::hijri && isNumeric && (isShort || isOld))) {
         if (isShort)
             year.value = completeYear(year.value, YearCount::hijri);
         return readInCalendar("ar@calendar=islamic-civil", year.value, month, day, date);
     }
-    if (m_yearCount == YearCount::persian && isNumeric && isOld)
+    if (m_style->yearCount == YearCount::persian && isNumeric && isOld)
         return readInCalendar("fa@calendar=persian", year.value, month, day, date);
-    const bool isBuddhist = m_yearCount == YearCount::buddhist
+    const bool isBuddhist = m_style->yearCount == YearCount::buddhist
         && (isShort ? !m_monthIsEnglish : year.value >= firstBuddhistYear); // other programs write 5-Mar-24
     if (isShort)
         year.value = completeYear(year.value, isBuddhist ? YearCount::buddhist : YearCount::gregorian);
@@ -515,7 +419,9 @@ bool DateParser::findDateBesideName(Date& date) const
     if (m_numbers.size() != 2)
         return false;
     auto [day, year] = std::pair(m_numbers[0], m_numbers[1]);
-    if (day.isYear() || (!year.isYear() && m_mayBeginWithYear && m_order == Order::yearMonthDay && !m_putsDayFirst))
+    if (day.isYear()
+        || (!year.isYear() && m_mayBeginWithYear && m_style->order == DateOrder::yearMonthDay
+            && !m_style->putsDayFirst))
         std::swap(day, year);
     return makeDate(year, m_month, day.value, date);
 }
@@ -533,17 +439,17 @@ bool DateParser::findDate(Date& date) const
             return makeDate(numbers[0], numbers[1].value, 1, date);
         if (numbers[1].isYear())
             return makeDate(numbers[1], numbers[0].value, 1, date);
-        const bool isYearFirst = m_order == Order::yearMonthDay && !m_putsDayFirst;
+        const bool isYearFirst = m_style->order == DateOrder::yearMonthDay && !m_style->putsDayFirst;
         numbers.insert(isYearFirst ? numbers.begin() : numbers.end(), getMissingYear());
     }
     if (numbers.size() != 3)
         return false;
 
-    const bool yearFirst = numbers[0].isYear() || (m_order == Order::yearMonthDay && !numbers[2].isYear());
+    const bool yearFirst = numbers[0].isYear() || (m_style->order == DateOrder::yearMonthDay && !numbers[2].isYear());
     const Number year = yearFirst ? numbers[0] : numbers[2];
     int month = numbers[yearFirst ? 1 : 0].value;
     int day = numbers[yearFirst ? 2 : 1].value;
-    if (!yearFirst && m_putsDayFirst)
+    if (!yearFirst && m_style->putsDayFirst)
         std::swap(month, day);
     return makeDate(year, month, day, date) || makeDate(year, day, month, date);
 }

@@ -47,10 +47,10 @@ inline constexpr std::uint32_t noUserOverrides = 0x80000000;
 
 // Parses a date, a time or both. It accepts numbers in the locale's order separated by "/", "-", ".", "," or blanks,
 // names of months and weekdays in the locale's language or in English, and a time with ":" or with AM or PM. It also
-// reads what the locale writes: long dates, times with points, and its own calendar. The weekday isn't checked. A
-// missing year is that of `today`, which is the clock's if it isn't given, and two digits mean one from 79 years before
-// it to 20 years after. The result counts days from 30 December 1899, with the time as a fraction that counts forwards
-// even before that day. A time without a date is on day 0.
+// reads what the locale writes: long dates, times with points, and its own calendar (DateStyle.h). The weekday isn't
+// checked. A missing year is that of `today`, which is the clock's if it isn't given, and two digits mean one from 79
+// years before it to 20 years after. The result counts days from 30 December 1899, with the time as a fraction that
+// counts forwards even before that day. A time without a date is on day 0.
 std::optional<double> parseDate(
     std::u16string_view text, LocaleId, std::uint32_t flags = 0, std::optional<Date> today = {});
 

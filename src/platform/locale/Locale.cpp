@@ -3,6 +3,7 @@
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
 #include "platform/locale/Cache.h"
+#include "platform/locale/DateStyle.h"
 #include "platform/locale/Icu.h"
 #include "platform/locale/LanguageNumbers.h"
 
@@ -498,9 +499,12 @@ static std::shared_ptr<const User> getUser()
 
 void reloadLocales()
 {
-    const std::scoped_lock lock(userLock);
-    currentUser.reset();
-    currentLocale = 0;
+    {
+        const std::scoped_lock lock(userLock);
+        currentUser.reset();
+        currentLocale = 0;
+    }
+    forgetDateStyles();
 }
 
 LocaleId getUserLocale()

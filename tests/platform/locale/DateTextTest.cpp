@@ -31,6 +31,7 @@ TEST(DateText, acceptedForms)
     constexpr LocaleId american = 1033;
     constexpr LocaleId british = 2057;
     constexpr LocaleId german = 1031;
+    constexpr LocaleId austrian = 3079;
     constexpr LocaleId japanese = 1041;
     constexpr LocaleId spanish = 3082;
     constexpr LocaleId swedish = 1053;
@@ -115,11 +116,25 @@ TEST(DateText, acceptedForms)
         {1036, u"13-janv.-24", "2024-01-13 00:00:00"},
         {1036, u"13/janv./2024", "2024-01-13 00:00:00"},
         {german, u"5.-7.3.", "no"},
+        {austrian, u"5. Jänner 2004", "2004-01-05 00:00:00"},
+        {austrian, u"5. Januar 2004", "2004-01-05 00:00:00"}, // as in the rest of the language
+        {austrian, u"5.1.2004, 16:05 Uhr", "2004-01-05 16:05:00"},
+        {german, u"8 Uhr 30", "no"},
+        {1045, u"5 marca 2004 r.", "2004-03-05 00:00:00"},
+        {1045, u"05.03.2004r.", "2004-03-05 00:00:00"},
+        {1036, u"1er mars 2004", "2004-03-01 00:00:00"},
+        {1036, u"13-jui-04", "no"}, // June or July
+        {2058, u"5 de marzo del 2004", "2004-03-05 00:00:00"},
         {spanish, u"mar 5 feb 2024", "2024-02-05 00:00:00"}, // "mar" is also March
         {spanish, u"mar, 5 mar 2024", "2024-03-05 00:00:00"},
         {spanish, u"5 mar 2024", "2024-03-05 00:00:00"},
         {spanish, u"mar 05/02/2024", "2024-02-05 00:00:00"},
         {japanese, u"2024/3/3 日曜日", "2024-03-03 00:00:00"},
+        {japanese, u"2024年3月3日 14時5分", "2024-03-03 14:05:00"},
+        {japanese, u"2024/3/3 午後2時", "2024-03-03 14:00:00"},
+        {japanese, u"5時間", "no"}, // a duration
+        {2052, u"2024年3月3日 下午2时05分09秒", "2024-03-03 14:05:09"},
+        {1042, u"오후 2시 30분", "1899-12-30 14:30:00"},
         {japanese, u"2024年3月3日（日） 14:05", "2024-03-03 14:05:00"},
         {american, u"(Sun) 3/3/2024", "2024-03-03 00:00:00"},
         {american, u"3/3/2024 (Sun", "no"},

@@ -3,6 +3,7 @@
 #include "UserLocale.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/files/Settings.h"
+#include "platform/locale/DateText.h"
 #include "platform/locale/LanguageNumbers.h"
 
 #include <thread>
@@ -100,7 +101,11 @@ TEST(Locale, settingsOverrideItemsOfTheUser)
     setSettingsLocation(u"", u"");
     ASSERT_FALSE(putProfileText(u"Locale", u"ShortDate", u"yyyy-MM-dd").failed());
     ASSERT_FALSE(putProfileText(u"Locale", u"MonthName12", u"Weihnachtsmonat").failed());
+    const std::u16string_view ownDate = u"5. Weihnachtsmonat 2024";
+    EXPECT_FALSE(parseDate(ownDate, 1031));
     UserLocale user("de_DE");
+    EXPECT_TRUE(parseDate(ownDate, 1031));
+    EXPECT_FALSE(parseDate(ownDate, 1031, dateflags::noUserOverrides));
     EXPECT_EQ(item(userDefaultLocale, LocaleItem::shortDate), u"yyyy-MM-dd");
     EXPECT_EQ(item(1031, LocaleItem::monthNames + 11), u"Weihnachtsmonat");
     EXPECT_EQ(item(1031, LocaleItem::monthNames + 10), u"November");
