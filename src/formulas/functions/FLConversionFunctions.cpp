@@ -29,9 +29,11 @@ struct CurrencyWord {
 
 } // namespace
 
-// Where people seldom write the symbol.
-static constexpr CurrencyWord currencyWords[] = {{u"CNY", u"元"}, {u"INR", u"Rs."}, {u"JPY", u"円"}, {u"KRW", u"원"},
-    {u"RON", u"lei"}, {u"RUB", u"руб."}, {u"TRY", u"TL"}, {u"TWD", u"元"}, {u"UAH", u"грн."}, {u"VND", u"đ"}};
+// Where people often write neither the symbol nor the code.
+static constexpr CurrencyWord currencyWords[] = {{u"AED", u"درهم"}, {u"CNY", u"RMB"}, {u"CNY", u"元"},
+    {u"EGP", u"جنيه"}, {u"EUR", u"Euro"}, {u"INR", u"Rs."}, {u"JPY", u"円"}, {u"KRW", u"원"}, {u"MAD", u"DH"},
+    {u"MAD", u"درهم"}, {u"RON", u"lei"}, {u"RUB", u"руб."}, {u"SAR", u"ريال"}, {u"TRY", u"TL"}, {u"TWD", u"元"},
+    {u"UAH", u"грн."}, {u"VND", u"đ"}};
 
 // The text as a number, written as fields show numbers and amounts by default.
 static std::optional<double> readText(std::u16string_view text)
@@ -47,9 +49,10 @@ static std::optional<double> readText(std::u16string_view text)
     if (KTString code; !number && std::ranges::any_of(text, plat::isLetter) && std::ranges::any_of(text, plat::isDigit)
         && GetLocaleInfoW(plat::LocaleItem::currencyCode, code) && !code.isEmpty()) {
         number = readWith(code); // People write "12,50 EUR" as well as "12,50 €".
-        const auto word = std::ranges::find(currencyWords, code.view(), &CurrencyWord::code);
-        if (!number && word != std::end(currencyWords))
-            number = readWith(word->word);
+        for (const CurrencyWord& word : currencyWords) {
+            if (!number && word.code == code.view())
+                number = readWith(word.word);
+        }
     }
     return number;
 }

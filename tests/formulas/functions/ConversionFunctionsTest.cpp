@@ -157,6 +157,10 @@ TEST(ConversionFunctions, readWhatPeopleType)
         {"tr_TR.UTF-8", "1.250,00 TL", "1250"},
         {"ja_JP.UTF-8", "1,500円", "1500"},
         {"de_DE.UTF-8", "12 TL", ""},
+        {"de_DE.UTF-8", "12,50 Euro", "12.5"},
+        {"zh_CN.UTF-8", "RMB 12.50", "12.5"},
+        {"zh_CN.UTF-8", "1,250元", "1250"},
+        {"ar_MA.UTF-8", "12,50 درهم", "12.5"},
         {"en_US.UTF-8", "65+", ""},
         {"en_US.UTF-8", "555 123 4567", ""},
     };
