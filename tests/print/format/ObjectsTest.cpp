@@ -259,6 +259,21 @@ page 1
 )");
 }
 
+TEST(Fields, thatNobodyHasSizedTakeTheRoomOnABar)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567)");
+    for (const auto& [label, expected] : {std::pair {u"Total", "1258,0 size 1242x240"}, {u"", "1258,0 size 1242x240"},
+             {u"The total of all orders of this year", "2000,0 size 500x240"}}) {
+        TestPages run(data, {6000, line});
+        RDTextObject& bar = run.report.addText(run.use(run.report.details()), label, {0, 0, 5000, line});
+        RDAdornmentType border = bar.getAdornment();
+        border.change().backgroundColour = 0x804000;
+        bar.setAdornment(border);
+        run.put(run.report.details(), run.field(u"n"), {2000, 0, 2500, line}).setFollowsContent(true);
+        EXPECT_THAT(run.dump(), testing::HasSubstr(expected));
+    }
+}
+
 // There they have no room on the side where others take it.
 TEST(Fields, atTheEdgesOfThePageTakeRoomOnTheirOtherSide)
 {

@@ -54,15 +54,21 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
     return KTRStoreError(codes::notSupported);
 }
 
+// What lies behind the object, such as a coloured bar or a picture, leaves it all room but that of its text.
 std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(const PFObjectRequest& request) const
 {
     const TwipRect own = getRect();
     Twips first = 0;
     Twips last = std::max(request.sectionWidth, own.right);
     for (const PFObjectPtr& other : *request.objects) {
-        const TwipRect seen = other->getSeenRect();
+        TwipRect seen = other->getSeenRect();
         if (other.get() == this || other->isBlank() || !isBeside(seen, own))
             continue;
+        if (seen.left <= own.left && seen.right >= own.right) {
+            if (other->getDisplayText().isEmpty())
+                continue;
+            seen = other->getTextRect();
+        }
         if (seen.left < own.left)
             first = std::max(first, std::min(seen.right, own.left));
         if (seen.right > own.right)
