@@ -132,6 +132,17 @@ TEST(Texts, thatNobodyHasSizedAreNotSqueezedIntoTheEdge)
     }
 }
 
+// The design itself had no room for the word.
+TEST(Texts, thatNobodyHasSizedBreakNoWordAtTheEdge)
+{
+    const DataFile data("create table t (n int); insert into t values (1)");
+    TestPages run(data, {4500, 9 * line});
+    RDSection& header = run.use(run.report.reportHeader());
+    const TwipRect rest {3800, 0, header.getWidth(), 2 * line};
+    run.report.addText(header, u"Preservation", rest).setFollowsContent(true);
+    EXPECT_THAT(run.dump(), testing::HasSubstr("Text at 3374,0 size 1126x480 \"Preservation\""));
+}
+
 // The lines of another font may be higher than those of the design, and no next page shows the rest.
 TEST(Texts, stayInFootersAndLabelsThatAreTooLow)
 {
