@@ -140,6 +140,10 @@ void collectContent(const pages::Content& content, Layout& found)
 Layout collectThings(const pages::Page& page)
 {
     Layout found;
+    std::size_t count = 0;
+    for (const pages::Section& section : page.sections)
+        count += section.objects.size();
+    found.things.reserve(count);
     collectContent(page, found);
     return found;
 }

@@ -13,7 +13,7 @@ static bool areLevel(const Item& one, const Item& other)
 }
 
 // Whether a paragraph with tab stops can show these things.
-static bool areOneLine(const Things& things)
+static bool areOneLine(std::span<const Item* const> things)
 {
     for (std::size_t i = 0; i < things.size(); ++i) {
         if (!things[i]->isOneLine() || !areLevel(*things[i], *things[0])
@@ -21,6 +21,15 @@ static bool areOneLine(const Things& things)
             return false;
     }
     return true;
+}
+
+bool areLevelTexts(std::span<const Item* const> things)
+{
+    auto isLevel = [&](const Item* item) {
+        return item->object && !item->isTurned() && item->seen.top == things[0]->seen.top
+            && item->seen.height() > overlapOfNeighbours;
+    };
+    return things.size() > 1 && std::ranges::all_of(things, isLevel) && areOneLine(things);
 }
 
 // Things belong together when the later one starts well before the others end. Lines stand alone.

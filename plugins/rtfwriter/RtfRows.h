@@ -11,5 +11,6 @@ struct Lines {
     bool areWhole = true; // otherwise things that stand side by side were put below each other
 };
 Lines cutIntoLines(std::span<const Item* const>);
+bool areLevelTexts(std::span<const Item* const>); // as in most lists: one line, from left to right
 
 } // namespace rtf

@@ -130,6 +130,7 @@ private:
 // Where things or marks lie, from the top of the page to its bottom.
 class Coverage {
 public:
+    explicit Coverage(std::size_t count) { m_extents.reserve(count); }
     void add(const TwipRect& rect) { m_extents.push_back({rect.top, rect.bottom}); }
 
     void sort()
@@ -182,6 +183,7 @@ std::vector<Twips> findGaps(const Things& things, Twips TwipRect::*start, Twips 
             {item->claim.*start, item->claim.*end, item->hasFrame ? item->claim.*start : item->rect.*start});
     std::ranges::sort(places, {}, &Place::start);
     std::vector<Twips> gaps;
+    gaps.reserve(places.size());
     Twips reach = INT32_MAX;
     for (const Place& place : places) {
         if (place.start >= reach - overlap)
@@ -325,7 +327,7 @@ void Islands::alignMarks()
 
 void Islands::findRows()
 {
-    Coverage marks, things;
+    Coverage marks(m_marks.size()), things(m_things.size());
     std::ranges::for_each(m_marks, [&](const pages::Box& mark) { marks.add(mark.rect); });
     std::ranges::for_each(m_things, [&](const Item& item) { things.add(item.claim); });
     marks.sort();
@@ -468,6 +470,8 @@ void Islands::addIsland(std::span<const Item* const> things, Twips top, Twips bo
                 m_flow.skipTo(top);
         }
     }
+    if (!isMarked && areLevelTexts(things))
+        return m_flow.addTabbedLine(things);
     if (!isMarked || things.size() > mostInTable) {
         const Lines lines = cutIntoLines(things);
         if (lines.areWhole || things.size() > mostInTable)
