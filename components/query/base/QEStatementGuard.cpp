@@ -150,9 +150,17 @@ static bool beginsWith(std::u16string_view code, std::u16string_view phrase)
 // MariaDB and MySQL have a procedure that runs any text. They find it by its letters, whatever accents these have.
 static constexpr std::u16string_view runner = u"execute_prepared_stmt";
 
+// Letters of other alphabets are equal to none of these, and many a table has names like "название_продукта_полное".
+static bool isOfOtherAlphabet(char16_t unit)
+{
+    return (unit >= 0x370 && unit < 0x1D00) || (unit >= 0x2E80 && unit < 0xA700) || (unit >= 0xAC00 && unit < 0xD800);
+}
+
 static bool runsText(std::u16string_view sql)
 {
-    auto canBe = [](char16_t unit, char16_t sign) { return unit < 0x80 ? plat::toLower(unit) == sign : sign != u'_'; };
+    auto canBe = [](char16_t unit, char16_t sign) {
+        return unit < 0x80 ? plat::toLower(unit) == sign : sign != u'_' && !isOfOtherAlphabet(unit);
+    };
     return !std::ranges::search(sql, runner, canBe).empty();
 }
 

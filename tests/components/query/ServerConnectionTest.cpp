@@ -844,6 +844,7 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"begin; lock table t; select '\\'; commit",
              u"{call change_user('alter; it')}",
              u"{ call own.list }",
+             u"select стоимость_продукта_итог from t",
              u"set @a = '{\"role\": {\"create\": [1]}}'; select {fn ucase(user)}, {d '2026-12-31'} from t where a ~ "
              u"'x{2}y;'",
          }) {
