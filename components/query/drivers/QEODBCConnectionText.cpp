@@ -309,12 +309,23 @@ static std::u16string_view unwrapStatement(std::u16string_view sql)
 // driver about quotes, so these don't count.
 static bool canBeginLater(std::u16string_view sql, std::u16string_view beginning)
 {
+    auto isNext = [&](std::size_t place) {
+        return plat::equalsIgnoreCase(sql.substr(place, beginning.size()), beginning);
+    };
+    std::size_t start = sql.find(u';');
+    for (; start != sql.npos; start = sql.find(u';', start + 1)) {
+        const std::size_t first = std::min(sql.find_first_not_of(u"; \t\r\n\v\f{(", start), sql.size());
+        if (isNext(first))
+            return true;
+        if (sql.substr(first, 1).find_first_of(u"/*-#") != sql.npos)
+            break; // Behind a comment, which may hold a ";", any word can be the first.
+    }
     constexpr std::u16string_view ends = u" \t\r\n\v\f;/{!"; // of what can stand before a statement
     bool canBegin = false;
-    for (std::size_t i = std::min(sql.find(u';'), sql.size()); i < sql.size(); ++i) {
+    for (std::size_t i = std::min(start, sql.size()); i < sql.size(); ++i) {
         const bool isDigit = sql[i] >= u'0' && sql[i] <= u'9';
         canBegin = ends.find(sql[i]) != ends.npos || (canBegin && isDigit); // "/*!50000LOAD" loads something
-        if (canBegin && plat::equalsIgnoreCase(sql.substr(i + 1, beginning.size()), beginning))
+        if (canBegin && isNext(i + 1))
             return true;
     }
     return false;

@@ -517,13 +517,14 @@ TEST(ODBCDriver, sendsNoFileToAServer)
 {
     auto maria = openMariaDb();
     for (const char16_t* sql : {u"load data local infile '/etc/passwd' into table t", u" /* x */ (LOAD XML infile 'a'",
-             u"select 1; -- more\nload data infile 'a'", u"/*!50000 load data local infile 'a' into table t */",
+             u"select 1; -- more\nload data infile 'a'", u"select 1; /* a; b */ load data infile 'a'",
+             u"/*!50000 load data local infile 'a' into table t */",
              // The driver would wait for ever.
              u"select 1; /*!load data local infile 'a' into table t */",
              u"select 1;/*M!100000load data local infile 'a' into table t */"}) {
         EXPECT_EQ(maria->prepare(sql).code(), qe::databaseError) << KTString(sql).toUtf8();
     }
-    EXPECT_EQ(read(*maria, "SELECT 'load; it'"), "load; it");
+    EXPECT_EQ(read(*maria, "SELECT 'load; it' AS load_list, 5 AS loads, '; ' AS separator_of_loads"), "load; it|5|; ");
     const std::string text = DatabaseServer::mariaDb().getConnectionText() + ";InitStmt={load data local infile 'a'}";
     EXPECT_EQ(tryToOpen(QEGetODBCDriver(), text).code(), qe::databaseError);
 }
