@@ -226,7 +226,8 @@ QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
         const std::u16string_view statement = rest.substr(0, rest.find(u';'));
         rest.remove_prefix(std::min(statement.size() + 1, rest.size()));
         const std::u16string_view start = skip(statement, u"( \t\r\n\v\f");
-        if (!start.empty() && !isListed(start, syntax))
+        // In doubt, a ";" may stand in a text such as '; ', whose end follows. No statement begins with such a sign.
+        if (!start.empty() && !start.starts_with(u'\'') && !isListed(start, syntax))
             return refuse(statement);
     }
     return {};

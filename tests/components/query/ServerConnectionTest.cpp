@@ -816,6 +816,7 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"set /*!50000 statement */ max_statement_time = 1 for drop user reader",
              u"set @a = 1, default role r for reader",
              u"select '\\'; drop user reader; select '\\'",
+             u"select '\\'; '; drop user reader; select '\\'",
              u"select $a$'$a$; drop user reader; select '$a$'",
              u"if 1 then drop user reader; end if",
              u"begin drop user reader; end", // MariaDB takes it for a block when it is set to be like another server.
@@ -845,6 +846,7 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"{call change_user('alter; it')}",
              u"{ call own.list }",
              u"select стоимость_продукта_итог from t",
+             u"select `Имя`, 'it\\'s', group_concat(role separator '; ') as roles from t",
              u"set @a = '{\"role\": {\"create\": [1]}}'; select {fn ucase(user)}, {d '2026-12-31'} from t where a ~ "
              u"'x{2}y;'",
          }) {
