@@ -36,6 +36,11 @@ struct FilledText {
 // divides integers as such, also those in texts.
 enum class Wholes : std::uint8_t { asGiven, integers, decimals };
 
+// It compares dates as texts, too. There "2026-12-31" is less than "2026-12-31 00:00:00", and that is less than the
+// same with parts of seconds. So where a range of moments begins, it gets the shortest form, and where it ends, the
+// longest.
+enum class Bound : std::uint8_t { none, low, high };
+
 // Walks through a command's text. Text in quotes or in a comment isn't SQL: a marker there would be text.
 class CommandWriter {
 public:
@@ -58,10 +63,11 @@ private:
     QEResult<std::vector<plat::Variant>> getValues(const QEParameter&) const;
     std::vector<std::size_t> findUses(std::size_t place) const;
     Wholes findWholes(std::size_t place, bool isColumn = false) const;
-    QECode writeParameter(const QEParameter&, QEType, Wholes = Wholes::asGiven);
+    Bound findBound(std::size_t place) const;
+    QECode writeParameter(const QEParameter&, QEType, Bound, Wholes = Wholes::asGiven);
     QEResult<FilledText> fillIn(std::u16string_view literal) const;
     QECode writeLiteral(std::size_t place);
-    QECode writeText(std::u16string_view literal);
+    QECode writeText(std::u16string_view literal, Bound);
     QECode writeMoment(std::u16string_view literal, QEType);
     QECode writeInterval(std::size_t place);
 
@@ -247,8 +253,49 @@ Wholes CommandWriter::findWholes(std::size_t place, bool isColumn) const
     return isText ? Wholes::integers : Wholes::asGiven;
 }
 
+// Of which range the value is an end, as in "due >= {?From}" and "due between {?From} and {?To}".
+Bound CommandWriter::findBound(std::size_t place) const
+{
+    auto isSign = [&](std::size_t i, std::u16string_view signs) {
+        return i < m_tokens.size() && signs.find(m_tokens[i].text[0]) != signs.npos;
+    };
+    if (m_out.getDialect().dateFunction.isEmpty() || isSign(place + 1, u"|+-*/%")) // as in "{?To} || ' 23:59:59'"
+        return Bound::none;
+    std::u16string sign; // as it stands behind the column
+    for (std::size_t i = place - 1; isSign(i, u"<>=!"); --i)
+        sign.insert(0, 1, m_tokens[i].text[0]);
+    for (std::size_t i = place + 1; isSign(i, u"<>=!"); ++i)
+        sign += isSign(i, u"<") ? u'>' : isSign(i, u">") ? u'<' : m_tokens[i].text[0];
+    if (!sign.empty())
+        return sign == u"<" || sign == u">=" ? Bound::low : sign == u">" || sign == u"<=" ? Bound::high : Bound::none;
+
+    auto isWord = [&](std::size_t i, std::initializer_list<std::string_view> words) {
+        return i < m_tokens.size()
+            && std::ranges::any_of(words, [&](auto word) { return m_tokens[i].isKeyword(word); });
+    };
+    if (isWord(place - 1, {"BETWEEN"}))
+        return Bound::low;
+    if (!isWord(place - 1, {"AND"}))
+        return Bound::none;
+    const int depth = m_tokens[place].depth;
+    std::size_t start = place - 2; // of what the AND belongs to
+    while (start < m_tokens.size() && m_tokens[start].depth >= depth
+        && !(m_tokens[start].depth == depth
+            && isWord(start, {"BETWEEN", "AND", "OR", "WHERE", "ON", "HAVING", "WHEN", "SELECT"})))
+        --start;
+    return isWord(start, {"BETWEEN"}) ? Bound::high : Bound::none;
+}
+
+static KTString writeBound(QEMoment moment, Bound bound)
+{
+    const bool isHigh = bound == Bound::high;
+    if (isHigh || moment.time == 0)
+        moment.time = isHigh ? std::max(moment.time, 0) : noTime;
+    return KTString::fromUtf8(QEWriteMoment(moment) + (isHigh ? ".000000" : ""));
+}
+
 // Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".
-QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, Wholes wholes)
+QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, Bound bound, Wholes wholes)
 {
     std::vector<plat::Variant> values = TRY(getValues(parameter));
     std::u16string_view before = m_out.getText();
@@ -259,6 +306,13 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, 
     const bool becomesText = type == QEType::string && parameter.getType() != QEType::string;
     for (plat::Variant& value : values) {
         m_out << separator;
+        separator = u", ";
+        const bool isEnd = bound != Bound::none && QEStorageOf(type) == QEStorage::moment;
+        const QEPlainValue end = TRY(QEPlainValue::read({isEnd ? value : plat::Variant(), type}));
+        if (const auto* moment = std::get_if<QEMoment>(&end.getContent()); moment && moment->date != noDate) {
+            m_out.writeValue(writeBound(*moment, bound).view(), QEType::string);
+            continue;
+        }
         if (becomesText) { // in the form that SQL has, not in that of the user's country
             const QEPlainValue plain = TRY(QEPlainValue::read({value, parameter.getType()}));
             if (!std::holds_alternative<std::monostate>(plain.getContent()))
@@ -269,7 +323,6 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, 
         plat::Variant read = wholes == Wholes::decimals ? QEReadText(value, QEType::number) : value;
         const bool wasText = read.getType() != value.getType();
         m_out.writeValue(std::move(read), isWhole ? QEType::int64 : wasText ? QEType::number : type);
-        separator = u", ";
     }
     if (needsBrackets)
         m_out << u")";
@@ -321,13 +374,13 @@ QEResult<FilledText> CommandWriter::fillIn(std::u16string_view literal) const
     return FilledText {std::move(text), hasValue};
 }
 
-QECode CommandWriter::writeText(std::u16string_view literal)
+QECode CommandWriter::writeText(std::u16string_view literal, Bound bound)
 {
     if (std::u16string_view rest = contentOf(literal); rest.starts_with(QESQLToken::parameterStart)) {
         const QEParameter* parameter = TRY(takeParameter(rest));
         const QEType type = parameter->getType();
         if (rest.empty())
-            return writeParameter(*parameter, QEStorageOf(type) == QEStorage::moment ? type : QEType::string);
+            return writeParameter(*parameter, QEStorageOf(type) == QEStorage::moment ? type : QEType::string, bound);
     }
     m_out.writeValue(TRY(fillIn(literal)).text.view(), QEType::string);
     return {};
@@ -377,7 +430,7 @@ QECode CommandWriter::writeLiteral(std::size_t place)
     if (follows("INTERVAL") && m_out.getDialect().syntax == QEDialect::Syntax::ofPostgreSQL)
         return writeInterval(place);
     replace(literal, literal);
-    return writeText(literal.text);
+    return writeText(literal.text, findBound(place));
 }
 
 QECode CommandWriter::run()
@@ -393,7 +446,7 @@ QECode CommandWriter::run()
         if (m_tokens[place].kind == QESQLToken::Kind::parameter) {
             replace(m_tokens[place], m_tokens[place]);
             const QEParameter* parameter = TRY(takeParameter(text));
-            TRY(writeParameter(*parameter, parameter->getType(), findWholes(place)));
+            TRY(writeParameter(*parameter, parameter->getType(), findBound(place), findWholes(place)));
         } else if (m_tokens[place].kind == QESQLToken::Kind::literal
             && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"$")]) {
             TRY(writeLiteral(place));

@@ -328,6 +328,35 @@ TEST_F(Rowset, neverTakesAValueForSQL)
     EXPECT_EQ((*rows)->findColumn(u"z")->getText(), u"' || '{?P}");
 }
 
+TEST_F(Rowset, aDayIsItsMidnightAtBothEndsOfARange)
+{
+    DataFile file("create table t (id integer, at datetime); insert into t values (1, '2026-02-01'),"
+                  " (2, '2026-02-01 00:00:00'), (3, '2026-02-01 00:00:00.000000'), (4, '2026-02-28'),"
+                  " (5, '2026-02-28 00:00:00'), (6, '2026-02-28 00:00:00.000000'), (7, '2026-02-28 10:00:00')");
+    open(file, u"t");
+    auto find = [&](const KTString& condition, QEType type) {
+        const QERef<QETable> command =
+            m_connection->makeCommandTable(u"Command", KTString(u"select id from t where ") + condition);
+        command->addParameter(u"From", type).setValue(u"2026-02-01");
+        command->addParameter(u"To", type).setValue(u"2026-02-28");
+        EXPECT_TRUE(command->verify().succeeded());
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(command->getFields().front());
+        std::string ids;
+        for (auto rows = query->execute().take(); !rows->isAtEnd(); (void)rows->moveNext())
+            ids += rows->getColumns().front()->getText().toUtf8();
+        return ids;
+    };
+    for (const QEType type : {QEType::date, QEType::dateTime}) {
+        EXPECT_EQ(find(u"at between {?From} and {?To}", type), "123456");
+        EXPECT_EQ(find(u"at not between {?From} and {?To} and {?From} is not null", type), "7");
+        EXPECT_EQ(find(u"(at >= {?From}) and {?To} >= at", type), "123456");
+        EXPECT_EQ(find(u"at > {?From} and at < '{?To}'", type), "");
+        EXPECT_EQ(find(u"{?From} < at", type), "4567");
+    }
+    EXPECT_EQ(find(u"at <= {?To} || ' 23:59:59' and at <> {?From}", QEType::date), "234567");
+}
+
 TEST_F(Rowset, computesSQLExpressions)
 {
     DataFile file("create table t (a integer, b integer); insert into t values (1, 2), (3, 4), (5, 6)");
