@@ -6,6 +6,8 @@
 #include "platform/storage/Storage.h"
 #include "plugins/common/PluginJob.h"
 
+#include <numeric>
+
 namespace xls {
 
 namespace {
@@ -92,18 +94,54 @@ std::uint16_t findPaper(const Setup& setup)
     return number == plat::userPaper ? 0 : static_cast<std::uint16_t>(number);
 }
 
-// Returns the percentage at which all that lies between two column breaks fits on the paper. Some programs make columns
-// a little wider.
-std::uint16_t findScale(const Setup& setup, const std::set<std::size_t>& columnBreaks)
+constexpr std::int64_t fullScale = 100; // in percent
+
+// Returns the scale at which the widest part between two column breaks is as wide as the paper.
+std::int64_t findScaleOfColumns(const Setup& setup, const std::set<std::size_t>& columnBreaks)
 {
-    constexpr std::int64_t smallest = 10, fullScale = 100, withSpareRoom = 98;
     std::int64_t widest = 1;
     for (std::int64_t column = 0, width = 0; column < std::ssize(setup.columnWidths); ++column) {
         width = (columnBreaks.contains(column) ? 0 : width) + setup.columnWidths[column];
         widest = std::max(widest, width);
     }
     const std::int64_t room = setup.paperWidth - setup.margins[0] - setup.margins[1];
-    return static_cast<std::uint16_t>(std::clamp(room * withSpareRoom / widest, smallest, fullScale));
+    return room * fullScale / widest;
+}
+
+// Returns the scale at which the rows of each page fit on the paper. They may be a little higher than on the page, such
+// as those with Arabic or Asian letters. A page that is much higher than the paper takes a further one.
+std::int64_t findScaleOfRows(
+    const Setup& setup, std::span<const std::uint16_t> heights, std::span<const std::size_t> pageBreaks)
+{
+    constexpr std::int64_t withSpareRoom = 99, smallestForRows = 75;
+    const std::int64_t room = setup.paperHeight - setup.margins[2] - setup.margins[3];
+    std::int64_t scale = fullScale;
+    for (std::size_t first = 0; first < heights.size();) {
+        const auto next = std::ranges::upper_bound(pageBreaks, first);
+        const std::size_t end = next == pageBreaks.end() ? heights.size() : *next;
+        const std::span page = heights.subspan(first, end - first);
+        const std::int64_t height = std::accumulate(page.begin(), page.end(), std::int64_t {0});
+        if (height > room && room * withSpareRoom / height >= smallestForRows)
+            scale = std::min(scale, room * withSpareRoom / height);
+        first = end;
+    }
+    return scale;
+}
+
+struct PrintSize {
+    bool isOnePageWide; // whatever its scale
+    std::int64_t scale;
+};
+
+// A sheet without column breaks is printed one page wide, unless its rows need a smaller print. Programs ignore the
+// breaks of one that is fitted to pages.
+PrintSize findPrintSize(const Setup& setup, const std::set<std::size_t>& columnBreaks, std::int64_t scaleOfRows)
+{
+    constexpr std::int64_t smallest = 10, withSpareRoom = 98; // Some programs make columns a little wider.
+    const std::int64_t scaleOfColumns = findScaleOfColumns(setup, columnBreaks);
+    const std::int64_t scale = std::min(scaleOfColumns * withSpareRoom / fullScale, scaleOfRows);
+    return {columnBreaks.empty() && std::min(scaleOfColumns, fullScale) <= scaleOfRows,
+        std::clamp(scale, smallest, fullScale)};
 }
 
 // Each break runs through the whole sheet, which is `length` long.
@@ -119,8 +157,7 @@ Bytes writeBreaks(RecordType type, const auto& places, std::size_t length)
     return out.record(type, breaks);
 }
 
-// A sheet without column breaks is printed one page wide. Programs ignore the breaks of one that is fitted to pages.
-Bytes writePageSetup(const Setup& setup, const std::set<std::size_t>& breaks)
+Bytes writePageSetup(const Setup& setup, std::int64_t scale)
 {
     using enum RecordType;
     constexpr double twipsPerInch = 1440;
@@ -130,7 +167,7 @@ Bytes writePageSetup(const Setup& setup, const std::set<std::size_t>& breaks)
     for (const RecordType type : {leftMargin, rightMargin, topMargin, bottomMargin})
         out.record(type, Bytes().real(*margin++ / twipsPerInch));
     Bytes body;
-    body.u16(findPaper(setup)).u16(findScale(setup, breaks)).u16(1).u16(1).u16(0);
+    body.u16(findPaper(setup)).u16(scale).u16(1).u16(1).u16(0);
     body.u16(rightwardsFirst | (setup.paperWidth > setup.paperHeight ? 0 : portrait)).u16(dotsPerInch).u16(dotsPerInch);
     return out.record(pageSetup, body.real(0).real(0).u16(1));
 }
@@ -327,10 +364,12 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
     constexpr std::uint16_t usualOptions = 0x04C1, fitsToPages = 0x0100;
     constexpr std::int64_t digitWidth = 105, unitsPerDigit = 256, widest = 255 * unitsPerDigit; // of the default font
     Bytes out = beginSubstream(Substream::sheet);
-    out.record(RecordType::sheetOptions, Bytes().u16(usualOptions | (sheet.columnBreaks.empty() ? fitsToPages : 0)));
+    const PrintSize size =
+        findPrintSize(setup, sheet.columnBreaks, findScaleOfRows(setup, sheet.rowHeights, sheet.pageBreaks));
+    out.record(RecordType::sheetOptions, Bytes().u16(usualOptions | (size.isOnePageWide ? fitsToPages : 0)));
     out.raw(writeBreaks(RecordType::pageBreaks, sheet.pageBreaks, maxColumns).data);
     out.raw(writeBreaks(RecordType::columnBreaks, sheet.columnBreaks, maxRows).data);
-    out.raw(writePageSetup(setup, sheet.columnBreaks).data);
+    out.raw(writePageSetup(setup, size.scale).data);
     for (std::size_t column = 0; column < std::min(setup.columnWidths.size(), maxColumns); ++column) {
         const std::int64_t width = std::min(setup.columnWidths[column] * unitsPerDigit / digitWidth, widest);
         out.record(RecordType::column, Bytes().u16(column).u16(column).u16(width).u16(defaultStyleNumber).zeros(4));

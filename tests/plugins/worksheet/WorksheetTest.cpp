@@ -1029,6 +1029,21 @@ TEST_F(Worksheet, printsOnThePaperOfTheReport)
     }
 }
 
+TEST_F(Worksheet, highLettersNeedNoFurtherPaper)
+{
+    report.put(u"PaperSize", +vxPaperA4);
+    constexpr int lineCount = 56, lineHeight = 240;
+    section(u"RH").put(u"Height", lineCount * lineHeight);
+    for (int line = 0; line < lineCount; ++line)
+        placeText(u"RH", u"\u0E01\u0E34\u0E19").put(u"Top", line * lineHeight);
+    const std::string printed = "sum(row.height for row in sheet.rowinfo_map.values()) "
+                                "* struct.unpack_from('<2xH', next(records(0xA1)))[0] / 100";
+    const std::string room = "16838 - 1440 * sum(struct.unpack('<d', margin)[0] for margin in records(0x28, 0x29))";
+    EXPECT_EQ(read(vxEFTExcel97, "0.9 < " + printed + " / (" + room + ") <= 1"), "True");
+    // Programs choose the scale of a sheet that is fitted to the width of its paper.
+    EXPECT_EQ(read(vxEFTExcel97, "struct.unpack('<H', next(records(0x81)))[0] & 0x100"), "0");
+}
+
 TEST_F(Worksheet, aTextThatRunsToTheLeftHasRoomThere)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
