@@ -189,9 +189,13 @@ const pages::Object& PageShapes::takeOutOfFrame(const pages::Object& object, con
     drawnBoxes.push_back(boxes.back().rect);
     pages::Object& text = m_textsOfFrames.emplace_back(object);
     text.border = {};
+    const TwipRect words = findWords(text);
+    for (const pages::Object& other : section.objects) { // such as the room below a lesson, which keeps its width
+        if (!other.rect.intersectionWith(object.rect).isEmpty() && other.rect.top >= words.bottom - slightly)
+            text.rect.bottom = std::min(text.rect.bottom, other.rect.top);
+    }
     if (text.text.paragraphs[0].getShownAlignment() != vxRightAlign)
         return text;
-    const TwipRect words = findWords(text);
     for (const pages::Object& other : section.objects) { // such as "net" before a price
         const bool isBefore = other.rect.left >= object.rect.left && other.rect.right <= words.left;
         if (isBefore && other.rect.top < words.bottom && other.rect.bottom > words.top)

@@ -1855,6 +1855,21 @@ TEST_F(Worksheet, whatStandsInTheFrameOfATextKeepsItsColourAndLines)
         "[(1, 1, 0), (0, 1, 1)]");
 }
 
+TEST_F(Worksheet, aFrameIsNoWiderForATextBelowItsOwn)
+{
+    details().put(u"Height", 720);
+    const Late lesson = placeText(u"D", u"Geography", 6000);
+    lesson.put(u"BackColor", 0x604020);
+    lesson.put(u"Width", 1700);
+    lesson.put(u"Height", 720);
+    const Late room = placeText(u"D", u"R 104", 6500);
+    room.put(u"Top", 440);
+    room.put(u"Width", 1140);
+    room.put(u"HorAlignment", +vxRightAlign);
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    EXPECT_EQ(read(vxEFTExcel97, "start(find('R 104')[1] + 1) < 780, width('Geography') > 1600"), "(True, True)");
+}
+
 TEST_F(Worksheet, aTextBeforeAPriceInItsFrameStaysThere)
 {
     details().put(u"Height", 400);
