@@ -165,4 +165,34 @@ bool isFurtherPiece(const pages::Section& section, const pages::Object& object)
     return object.grid && before && before->grid && before->name == object.name;
 }
 
+std::vector<pages::Extent> findGridColumns(
+    std::span<const pages::Section* const> sections, const GridDesigns& designs, Twips pageWidth)
+{
+    std::vector<pages::Extent> columns;
+    for (const pages::Section* section : sections) {
+        for (const pages::Object& object : section->objects) {
+            if (!object.grid || (!columns.empty() && !isFurtherPiece(*section, object)))
+                continue;
+            const GridTable table(*object.grid, designs.find(nullptr, object), GridTable::HeadingPlaces::all);
+            for (std::size_t i = columns.empty() ? 1 : table.headingColumnCount + 1; i < table.columnEdges.size();
+                 ++i) {
+                const Twips start = columns.empty() ? table.columnEdges[0] : columns.back().right;
+                const Twips width = std::max(table.columnEdges[i] - table.columnEdges[i - 1], 1);
+                columns.push_back({start, pages::limit(std::int64_t {start} + width)});
+            }
+        }
+        if (!columns.empty())
+            break;
+    }
+    if (columns.empty() || columns.back().right <= pageWidth)
+        return columns;
+    const Twips start = columns.front().left;
+    const double scale = std::max(pageWidth - start, 1) / std::max(1. * columns.back().right - start, 1.);
+    for (pages::Extent& column : columns) {
+        for (Twips* edge : {&column.left, &column.right})
+            *edge = start + static_cast<Twips>((1. * *edge - start) * scale);
+    }
+    return columns;
+}
+
 } // namespace worksheet

@@ -44,4 +44,8 @@ private:
 // Returns whether an object shows further columns of the same cross-tab as the object before it.
 bool isFurtherPiece(const pages::Section&, const pages::Object&);
 
+// Returns where the columns of the first cross-tab lie on a page, with those of its further pieces. One that is wider
+// than the page lies on it as if it were smaller.
+std::vector<pages::Extent> findGridColumns(std::span<const pages::Section* const>, const GridDesigns&, Twips pageWidth);
+
 } // namespace worksheet

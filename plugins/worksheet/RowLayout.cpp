@@ -69,6 +69,7 @@ private:
         Twips origin = 0;
     };
     Records findColumnObjects() const;
+    void takeColumnsOfGrid(Sections);
     Columns getColumns(const pages::Object* subreport) const;
     bool isCovered(std::size_t column, const TwipRect&, const Columns&) const;
     std::vector<std::size_t> findColumns(const Objects&, const pages::Section&, const pages::Object* subreport) const;
@@ -80,7 +81,8 @@ private:
     const RowOptions m_wanted;
     bool m_wantsRepeated = true; // of the headings in subreports
     const bool m_hasHeadings; // the names of the fields below
-    const Records m_columnObjects;
+    Records m_columnObjects;
+    std::vector<QPFObjectRecord> m_gridColumns; // which are these in a report without others
     std::map<std::u16string_view, std::size_t> m_columnsByName;
     // Each subreport may have objects of the same name, so its own name comes first. It is empty in the main report.
     using FullName = std::pair<std::u16string, std::u16string>;
@@ -182,10 +184,21 @@ void RowLayout::beginSheet()
     m_book.add({.rows = {row}});
 }
 
+// So titles and totals beside a cross-tab widen none of its columns, and a bar behind them is as long as it.
+void RowLayout::takeColumnsOfGrid(Sections sections)
+{
+    for (const auto& [left, right] : findGridColumns(sections, m_grids, m_page->printableSize.width))
+        m_gridColumns.push_back({.name = u"", .left = left, .width = right - left});
+    for (const QPFObjectRecord& column : m_gridColumns)
+        m_columnObjects.push_back(&column);
+}
+
 void RowLayout::arrange(const pages::Page& page, Sections sections, bool wantsRepeated)
 {
     m_wantsRepeated = wantsRepeated;
-    m_page = &page;
+    const bool isFirst = !std::exchange(m_page, &page);
+    if (isFirst && m_columnObjects.empty() && !m_hasHeadings && !m_wanted.keepsPositions)
+        takeColumnsOfGrid(sections);
     auto isPageHeader = [](const pages::Section* section) { return section->kind == pages::Section::Kind::pageHeader; };
     auto showsText = [](const pages::Object& object) { return !object.text.paragraphs.empty(); };
     const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const pages::Section* section) {
@@ -291,18 +304,18 @@ void RowLayout::addGrid(const pages::Section& section, const pages::Object* subr
         const std::size_t firstRow = hasHeadings ? 0 : table.headingRowCount;
         const std::size_t firstColumn = &piece == &firstPiece ? 0 : table.headingColumnCount;
         for (const GridTable::Place& place : table.places) {
-            xls::Range range = place.range;
+            const xls::Range& range = place.range;
             if (range.firstRow < firstRow || range.firstColumn < firstColumn)
                 continue;
-            // The label of a total also covers the places of the inner groups, but is written once.
-            if (range.firstRow < table.headingRowCount)
-                range.lastRow = range.firstRow;
-            else
-                range.lastColumn = range.firstColumn;
+            const bool isAbove = range.firstRow < table.headingRowCount;
             for (std::size_t row = range.firstRow; row <= range.lastRow; ++row) {
                 for (std::size_t column = range.firstColumn; column <= range.lastColumn; ++column) {
-                    sources.push_back({row - firstRow, start + column - firstColumn, place.object});
-                    putGridCell(block, sources.back().row, sources.back().column, place);
+                    // The label of a total also covers the places of the inner groups, but is written once.
+                    GridTable::Place cell = place;
+                    if (isAbove ? row > range.firstRow : column > range.firstColumn)
+                        cell.object = nullptr;
+                    sources.push_back({row - firstRow, start + column - firstColumn, cell.object});
+                    putGridCell(block, sources.back().row, sources.back().column, cell);
                 }
             }
         }
@@ -320,7 +333,8 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
     if (place.object) {
         cells[column] = m_cells.makeCell(*place.object);
         const Twips needed = m_cells.getNeededWidth(cells[column], *place.object);
-        widenColumns(column, column, std::max(place.object->rect.width(), needed));
+        const bool isAcross = place.range.lastColumn > place.range.firstColumn; // unlike its cell
+        widenColumns(column, column, isAcross ? needed : std::max(place.object->rect.width(), needed));
         raiseRow(block.rows[row], cells[column], getColumnWidth(column), *place.object);
     }
     if (!m_wanted.keepsFormats)

@@ -30,6 +30,27 @@ TEST_F(CrossTabSheet, isOneTableOfNumbersOnAnyPaper)
     }
 }
 
+TEST_F(CrossTabSheet, aTitleBarIsAsLongAsTheTableBelowIt)
+{
+    crossTab.put(u"RowGrandTotalColor", 0x10E0F0);
+    crossTab.put(u"ColumnGrandTotalColor", 0x10E0F0);
+    const std::string widths = read(vxEFTExcel80Tabular, "widths()");
+    const std::int32_t width = 8000;
+    section(u"RH")(u"AddBoxObject", 0, 0, width, 400).put(u"FillColor", 0x604020);
+    placeText(u"RH", u"Sales of all regions by kind and price", 100).put(u"Width", 5000);
+    const Late unit = placeText(u"RH", u"in euros", width - 1500);
+    unit.put(u"Width", 1400);
+    unit.put(u"HorAlignment", +vxRightAlign);
+    const std::string colours = "{book.colour_map.get(book.xf_list[sheet.cell_xf_index(row, column)].background."
+                                "pattern_colour_index) for column in range(sheet.ncols)}";
+    for (const std::int32_t margin : {0, 7000}) {
+        report.put(u"RightMargin", margin);
+        EXPECT_EQ(read(vxEFTExcel80Tabular, "[" + colours + " for row in (0, sheet.nrows - 1)], find('in euros')[1]"),
+            "([{(32, 64, 96)}, {(240, 224, 16)}], 4)");
+        EXPECT_EQ(read(vxEFTExcel80Tabular, "widths()"), widths);
+    }
+}
+
 TEST_F(CrossTabSheet, looksLikeItsPage)
 {
     crossTab.put(u"ColumnGrandTotalColor", 0x10E0F0);
