@@ -76,7 +76,7 @@ private:
     std::size_t findColumn(
         const pages::Object&, const pages::Section&, const Columns&, const pages::Object* subreport) const;
     static std::optional<std::size_t> findOverlapped(const pages::Object&, const Columns&);
-    void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow, bool isBelow);
+    void addPicture(xls::Block&, const pages::Object&, std::size_t column, const RowPlace&);
 
     const RowOptions m_wanted;
     bool m_wantsRepeated = true; // of the headings in subreports
@@ -352,6 +352,7 @@ Twips RowLayout::getNeededHeight(const xls::Cell& cell, Twips width, const pages
         return needed > usualRowHeight ? needed : 0;
     }
     const bool isHigh = std::ranges::any_of(object.text.paragraphs, pages::hasHighLetters);
+    // LibreOffice needs less. Others may round the height of each line up to whole pixels.
     const Twips lineHeight = isHigh ? 300 : 255, mostLines = xls::maxRowHeight / lineHeight;
     const auto* text = std::get_if<std::u16string_view>(&cell.value);
     if (text && cell.style.overflow == xls::Style::Overflow::wraps)
@@ -477,7 +478,7 @@ void RowLayout::addRow(const Objects& objects, const pages::Section& section, co
     for (std::size_t i = 0; i < objects.size(); ++i) {
         const std::size_t column = putCell(block, *objects[i], columns[i], place);
         sources.push_back({0, column, objects[i], subreport ? nullptr : &section});
-        addPicture(block, *objects[i], columns[i], i + 1 == objects.size(), section.underlays);
+        addPicture(block, *objects[i], columns[i], place);
     }
     // What is printed over pictures gets their rows.
     if (!block.pictures.empty() && std::ranges::all_of(objects, [](auto* object) { return object->text.isEmpty(); })
@@ -734,19 +735,22 @@ std::optional<std::size_t> RowLayout::findOverlapped(const pages::Object& object
     return columns.first + static_cast<std::size_t>(best - columns.objects.begin());
 }
 
-// A picture lies in its cell, whose row grows to its height. It shrinks to the width of the column unless the rest of
-// the row is free.
-void RowLayout::addPicture(
-    xls::Block& block, const pages::Object& object, std::size_t column, bool isLastInRow, bool isBelow)
+// A picture lies in its cell, whose row grows to its height. It may go on over free cells, and shrinks until it ends
+// before the next one.
+void RowLayout::addPicture(xls::Block& block, const pages::Object& object, std::size_t column, const RowPlace& place)
 {
     const std::optional picture = object.contentRect.isEmpty() ? std::nullopt : m_cells.addPicture(object);
     if (!picture)
         return;
     const double width = object.contentRect.width();
     const double height = object.contentRect.height();
-    const double widest = isLastInRow ? width : getColumnWidth(column);
+    double room = getColumnWidth(column);
+    std::size_t next = column + 1;
+    for (; next < place.isTaken.size() && !place.isTaken[next]; ++next)
+        room += getColumnWidth(next);
+    const double widest = next >= place.isTaken.size() ? width : room;
     const double scale = std::min({1.0, widest / width, xls::maxRowHeight / height});
-    const std::shared_ptr<const plat::Bitmap> bitmap = isBelow ? object.picture->getBitmap() : nullptr;
+    const std::shared_ptr<const plat::Bitmap> bitmap = place.section.underlays ? object.picture->getBitmap() : nullptr;
     if (bitmap && bitmap->hasOpacity) { // Another one would hide the texts.
         block.pictures.push_back({.picture = *picture,
             .left = {column},

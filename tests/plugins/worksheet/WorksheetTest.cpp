@@ -933,6 +933,14 @@ TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
         "True"); // half of the line, in 10 twips, and some more
 }
 
+TEST_F(Worksheet, aPictureInATableGoesOnUntilTheNextText)
+{
+    savePicture(folder / "logo.png", {.width = 1, .height = 1, .pixels = {0xFF0000FF}});
+    section(u"RH")(u"AddPictureObject", text(folder / "logo.png"), 0, 0).put(u"Width", 2800);
+    placeText(u"RH", u"since 1920", 2900);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "end_of_picture()[0], find('since 1920')[1]"), "(1, 2)");
+}
+
 // Its cell would end with the frame, behind the photo's left edge.
 TEST_F(Worksheet, aPhotoHidesNoEndOfTheTextBesideIt)
 {
