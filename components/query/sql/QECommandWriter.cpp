@@ -1,11 +1,8 @@
 #include "query/sql/QECommandWriter.h"
 
-#include "ktlib/base/KTText.h"
 #include "platform/com/SafeArray.h"
 #include "query/QETable.h"
 #include "query/base/QESQLScanner.h"
-
-static constexpr std::u16string_view blanks = u" \t\r\n";
 
 // Writes a marker whose type the database knows before it has seen the value.
 static void writeTypedValue(QESQLWriter& out, plat::Variant value, QEType type)
@@ -64,10 +61,10 @@ private:
     std::vector<std::size_t> findUses(std::size_t place) const;
     Wholes findWholes(std::size_t place, bool isColumn = false) const;
     Bound findBound(std::size_t place) const;
-    QECode writeParameter(const QEParameter&, QEType, Bound, Wholes = Wholes::asGiven);
+    QECode writeParameter(const QEParameter&, QEType, std::size_t place, Wholes = Wholes::asGiven);
     QEResult<FilledText> fillIn(std::u16string_view literal) const;
     QECode writeLiteral(std::size_t place);
-    QECode writeText(std::u16string_view literal, Bound);
+    QECode writeText(std::size_t place);
     QECode writeMoment(std::u16string_view literal, QEType);
     QECode writeInterval(std::size_t place);
 
@@ -124,12 +121,6 @@ QEResult<std::vector<plat::Variant>> CommandWriter::getValues(const QEParameter&
         return QEFail(
             plat::E_INVALIDARG, KTString(u"A command takes no range for its parameter ") + parameter.getName() + u".");
     return values;
-}
-
-static bool endsWithWord(std::u16string_view text, std::u16string_view word)
-{
-    return text.size() > word.size() && blanks.find(text[text.size() - word.size() - 1]) != blanks.npos
-        && StringStartsWith(text.substr(text.size() - word.size()), word, KTCase::ignore);
 }
 
 // Returns the SELECT whose list has the token in one of its columns, within as many parentheses as the depth says.
@@ -294,13 +285,16 @@ static KTString writeBound(QEMoment moment, Bound bound)
     return KTString::fromUtf8(QEWriteMoment(moment) + (isHigh ? ".000000" : ""));
 }
 
-// Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".
-QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, Bound bound, Wholes wholes)
+// Several values make a list, which is put in brackets: "IN {?Countries}". In "IN (0, {?Ids})" and "ARRAY[{?Ids}]" it
+// has some.
+QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, std::size_t place, Wholes wholes)
 {
     std::vector<plat::Variant> values = TRY(getValues(parameter));
-    std::u16string_view before = m_out.getText();
-    before = before.substr(0, before.find_last_not_of(blanks) + 1);
-    const bool needsBrackets = !before.ends_with(u'(') && (values.size() > 1 || endsWithWord(before, u"IN"));
+    const Bound bound = findBound(place);
+    const QESQLToken* before = place > 0 ? &m_tokens[place - 1] : nullptr;
+    const bool isInList =
+        before && (before->text == u"(" || before->text == u"[" || (before->text == u"," && before->depth > 0));
+    const bool needsBrackets = !isInList && (values.size() > 1 || (before && before->isKeyword("IN")));
 
     std::u16string_view separator = needsBrackets ? u"(" : u"";
     const bool becomesText = type == QEType::string && parameter.getType() != QEType::string;
@@ -374,13 +368,14 @@ QEResult<FilledText> CommandWriter::fillIn(std::u16string_view literal) const
     return FilledText {std::move(text), hasValue};
 }
 
-QECode CommandWriter::writeText(std::u16string_view literal, Bound bound)
+QECode CommandWriter::writeText(std::size_t place)
 {
+    const std::u16string_view literal = m_tokens[place].text;
     if (std::u16string_view rest = contentOf(literal); rest.starts_with(QESQLToken::parameterStart)) {
         const QEParameter* parameter = TRY(takeParameter(rest));
         const QEType type = parameter->getType();
         if (rest.empty())
-            return writeParameter(*parameter, QEStorageOf(type) == QEStorage::moment ? type : QEType::string, bound);
+            return writeParameter(*parameter, QEStorageOf(type) == QEStorage::moment ? type : QEType::string, place);
     }
     m_out.writeValue(TRY(fillIn(literal)).text.view(), QEType::string);
     return {};
@@ -430,7 +425,7 @@ QECode CommandWriter::writeLiteral(std::size_t place)
     if (follows("INTERVAL") && m_out.getDialect().syntax == QEDialect::Syntax::ofPostgreSQL)
         return writeInterval(place);
     replace(literal, literal);
-    return writeText(literal.text, findBound(place));
+    return writeText(place);
 }
 
 QECode CommandWriter::run()
@@ -446,7 +441,7 @@ QECode CommandWriter::run()
         if (m_tokens[place].kind == QESQLToken::Kind::parameter) {
             replace(m_tokens[place], m_tokens[place]);
             const QEParameter* parameter = TRY(takeParameter(text));
-            TRY(writeParameter(*parameter, parameter->getType(), findBound(place), findWholes(place)));
+            TRY(writeParameter(*parameter, parameter->getType(), place, findWholes(place)));
         } else if (m_tokens[place].kind == QESQLToken::Kind::literal
             && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"$")]) {
             TRY(writeLiteral(place));

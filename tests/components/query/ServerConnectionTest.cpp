@@ -398,6 +398,24 @@ TEST_F(ServerConnection, aReportMayKnowWholeNumbers)
     }
 }
 
+TEST_F(ServerConnection, severalValuesJoinAListOrMakeOne)
+{
+    for (const char16_t* condition :
+        {u"n in {?p}", u"n in({?p})", u"n in (0, {?p})", u"n in ({?p}, 0)", u"n in /* ( */ {?p}",
+            u"n in (0 /* , */, {?p}, 9)", u"n in ('{?p}')", u"n = any (array[{?p}])", u"n = any (array[0, {?p}])"}) {
+        const QERef<QETable> command =
+            connection->makeCommandTable(u"c", KTString(u"select n from generate_series(1, 5) n where ") + condition);
+        command->addParameter(u"p", QEType::number).setValue(plat::SafeArray(std::vector<plat::Variant> {2, 4}));
+        ASSERT_TRUE(command->verify().succeeded()) << KTString(condition).toUtf8();
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(command->getFields().front());
+        std::string found;
+        for (auto rows = query->execute().take(); !rows->isAtEnd(); (void)rows->moveNext())
+            found += rows->getColumns().front()->getText().toUtf8();
+        EXPECT_EQ(found, "24") << KTString(condition).toUtf8();
+    }
+}
+
 // Over a slow line, each attempt with other types takes time.
 TEST_F(ServerConnection, aMisspeltCommandIsRefusedAtOnce)
 {
