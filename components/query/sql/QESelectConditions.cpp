@@ -428,6 +428,17 @@ void QESelectWriter::writeNumber(const QEField& field)
     m_out << (isCast ? u" AS NUMERIC)" : u"");
 }
 
+// PostgreSQL takes a number for what stands beside it. A report knows whole numbers of 64 bits as any others, such as
+// those that an SQL expression counts, and none of them can be compared with 2.000000000000005 unless that is a
+// decimal.
+void QESelectWriter::writeOperand(const QEBoundValue& value)
+{
+    constexpr double least = 1e-10, most = 1e15; // which a decimal has with all digits
+    const double* number = value.type == QEType::number ? value.value.getIf<double>() : nullptr;
+    const bool isDecimal = number && m_dialect.hasStrictTypes && std::abs(*number) >= least && std::abs(*number) < most;
+    m_out.writeValue(value.value, isDecimal ? QEType::decimal : value.type);
+}
+
 // With several values equality is meant. Numbers are compared unconverted, so that databases use an index, unless the
 // opposite is asked for: that would let through what is no number.
 void QESelectWriter::writeComparison(
@@ -442,7 +453,7 @@ void QESelectWriter::writeComparison(
     std::u16string_view separator = u"";
     for (const QEBoundValue& value : values) {
         m_out << separator << function << (function.isEmpty() ? u"" : u"(");
-        m_out.writeValue(value.value, value.type);
+        writeOperand(value);
         m_out << (function.isEmpty() ? u"" : u")");
         separator = u", ";
     }

@@ -108,6 +108,7 @@ private:
     QEFit writeValue(const QEField&, QEComparison, const plat::Variant&, Tolerance);
     QEFit writeRange(const QEField&, const QERange&, Tolerance);
     void writeNumber(const QEField&); // to be compared with a number
+    void writeOperand(const QEBoundValue&);
     QEFit writeOtherField(const QEField&, QEComparison, const QEField& other, Tolerance);
     QEFit writeOrder(const QEField&, QEComparison, const plat::Variant&, Tolerance);
     QEFit writeInexactNumber(const QEField&, const plat::Variant&, Tolerance);

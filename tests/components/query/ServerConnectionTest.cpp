@@ -398,6 +398,37 @@ TEST_F(ServerConnection, aReportMayKnowWholeNumbers)
     }
 }
 
+TEST_F(ServerConnection, anExpressionMayCount)
+{
+    run(u"create table counted (n integer)");
+    run(u"insert into counted values (1), (2), (3)");
+    const QERef<QETable> table = connection->findTable(u"counted").take();
+    const QERef<QESQLExpression> count = connection->makeExpression(
+        u"Count", u"(select count(*) from \"counted\" others where others.n <= \"counted\".\"n\")");
+    count->addTable(table);
+    count->setType(QEType::number); // as a report knows it
+    const std::tuple<QEComparison, plat::Variant, const char*> cases[] = {
+        {QEComparison::greater, 2.0, "3"},
+        {QEComparison::equal, 2.0, "2"},
+        {QEComparison::notEqual, 2.0, "13"},
+        {QEComparison::lessOrEqual, 2.5, "12"},
+        {QEComparison::equal, plat::SafeArray(std::vector<plat::Variant> {1.0, 3.0}), "13"},
+        {QEComparison::equal, QEVariantOf(*plat::makeObject<QERange>(1.5, true, 3.0, true)), "23"},
+    };
+    for (const auto& [comparison, value, expected] : cases) {
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(table->getFields().front());
+        query->addSort(table->getFields().front(), QESortOrder::ascending);
+        query->setSelection(plat::makeObject<QESelection>(count, comparison, value));
+        auto rows = query->execute();
+        ASSERT_TRUE(rows.succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+        std::string found;
+        for (; !(*rows)->isAtEnd(); (void)(*rows)->moveNext())
+            found += (*rows)->getColumns().front()->getText().toUtf8();
+        EXPECT_EQ(found, expected);
+    }
+}
+
 TEST_F(ServerConnection, severalValuesJoinAListOrMakeOne)
 {
     for (const char16_t* condition :
