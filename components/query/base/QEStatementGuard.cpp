@@ -82,6 +82,16 @@ static std::size_t lengthOfEscape(std::u16string_view text)
     return isFunction || (hasName && isOneOf(kind, {u"CALL", u"OJ"})) ? text.size() - rest.size() : 0;
 }
 
+// Whether a driver that writes a value in quotes would join it with what stands before it. In "E?", and behind "E'a'"
+// on the line before, the server would then read the value's backslashes as escapes.
+static bool joinsValue(std::u16string_view before)
+{
+    const std::size_t last = before.find_last_not_of(whitespace);
+    const auto word = std::ranges::find_if_not(before.rbegin(), before.rend(), isOfWord).base();
+    return (last != before.npos && before[last] == u'\'')
+        || isOneOf(skip({word, before.end()}, u"0123456789_"), {u"E"}); // Some servers read "1E" as a number and "E".
+}
+
 // Of the next comment, quoted text, escape or sign. "before" is the code before it.
 static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view before, bool isMySQL)
 {
@@ -100,6 +110,8 @@ static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view bef
         return lengthOfComment(sql);
     if (first == u'{')
         return lengthOfEscape(sql);
+    if (first == u'?')
+        return joinsValue(before) ? 0 : 1;
     const bool joins =
         first == u'}' && !before.ends_with(u')') && sql.substr(1, 1).find_first_not_of(u" \t\r\n\v\f,);") != sql.npos;
     return first == u'\\' || first == u'$' || joins ? 0 : 1;
@@ -107,8 +119,8 @@ static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view bef
 
 namespace {
 
-// A text without comments and what stands in quotes. From the first sign on that may be read in another way, all counts
-// as code, whatever seems to be quoted.
+// A text without comments and what stands in quotes, of which "'" is left. From the first sign on that may be read in
+// another way, all counts as code, whatever seems to be quoted.
 struct Code {
     std::u16string text;
     std::size_t doubt = std::u16string::npos; // where that begins
@@ -128,7 +140,7 @@ static Code findCode(std::u16string_view sql, Syntax syntax)
         if (length == 1 || sql.front() == u'{')
             code.append(sql.substr(0, length));
         else
-            code += u' ';
+            code += sql.front() == u'\'' ? u'\'' : u' ';
         sql.remove_prefix(length);
     }
     return {.text = std::move(code)};

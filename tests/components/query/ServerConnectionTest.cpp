@@ -987,11 +987,14 @@ TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
             EXPECT_EQ((*rows)->getColumns().front()->getText(), name);
         }
         // The server takes the second line for a part of the text that begins in the first, and its backslash for an
-        // escape. So to the server, the value isn't where the driver sees it.
-        const QERef<QETable> command =
-            connection->makeCommandTable(u"c", u"select 1 n; select E'a'\n'\\', {?P} as n, ' as m --'");
-        command->addParameter(u"P", QEType::string).setValue(u" as n; drop table \"\u4E01\\'; select\"; --");
-        EXPECT_THAT(read(*command), testing::HasSubstr("a parameter can't stand behind"));
+        // escape. So to the server, the value isn't where the driver sees it, or has escapes itself.
+        for (const char16_t* statement : {u"select E'a'\n'\\', {?P} as n, ' as m --'", u"select E'a' -- b\n {?P} as n",
+                 u"select e{?P} as n from (select 1 as e$1) t", u"select 1E{?P} as n"}) {
+            const QERef<QETable> command = connection->makeCommandTable(u"c", KTString(u"select 1 n; ") + statement);
+            command->addParameter(u"P", QEType::string).setValue(u"\\' as n; drop table \"\u4E01\\\\'; select\"; --");
+            EXPECT_THAT(read(*command), testing::HasSubstr("a parameter can't stand behind"))
+                << KTString(statement).toUtf8();
+        }
     }
 }
 
