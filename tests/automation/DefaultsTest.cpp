@@ -117,6 +117,8 @@ std::set<std::string> readRefusedMembers()
     const std::regex namePattern("`(\\w+)`( \\([^)]*)?"); // with what differs from the other interface
     std::set<std::string> members;
     std::vector<std::pair<std::string, std::string>> alike; // members, and those of other interfaces that describe them
+    std::vector<std::pair<std::string, std::string>> whole; // interfaces, and those whose members they have
+    std::set<std::string> others; // members that differ there or are missing
     std::string type;
     std::ifstream reference(TABLES "/../docs/object-model.md");
     for (std::string line; std::getline(reference, line);) {
@@ -131,13 +133,27 @@ std::set<std::string> readRefusedMembers()
         if (!line.starts_with("As in ["))
             continue;
         const std::string other = line.substr(7, line.find(']') - 7);
+        const std::size_t with = std::min(line.find(", with "), line.size());
+        const bool isWhole = line.find(": all") != line.npos; // but the names before "with"
         for (std::sregex_iterator found(line.begin(), line.end(), namePattern), end; found != end; ++found) {
             const std::string name = "." + found->str(1);
             const std::string difference = found->str(2);
+            const bool isMissing = isWhole && static_cast<std::size_t>(found->position()) < with;
             if (difference.find(" put if ") != difference.npos)
                 members.insert(type + name);
-            else if (difference.find(" put") == difference.npos)
+            else if (!isMissing && difference.find(" put") == difference.npos)
                 alike.emplace_back(type + name, other + name);
+            others.insert(type + name);
+        }
+        if (isWhole)
+            whole.emplace_back(type, other);
+    }
+    for (const auto& [type, other] : whole) {
+        for (const std::string& member : std::set(members)) {
+            const bool isShared =
+                member.starts_with(other + ".") && !others.contains(type + member.substr(other.size()));
+            if (isShared)
+                members.insert(type + member.substr(other.size()));
         }
     }
     for (const auto& [member, other] : alike) {
