@@ -324,6 +324,14 @@ int main()
         if (engine.get(*engine.get(*date, &IFieldElement::get_Font), &IFontDisp::get_Size) != plat::Currency {200'000})
             throw std::runtime_error("the date is smaller than the text around it");
 
+        design.suppress({u"PH", u"PF"});
+        design.startSection(u"PH", points(14));
+        design.addHiddenField(u"{@Loss}");
+        if (!engine.get(*design.getArea(u"PH"), &IArea::get_Suppress))
+            throw std::runtime_error("a hidden field shows its area");
+        design.appendSection(u"PF", points(14));
+        design.addText(u"In a suppressed area", {0, points(200)});
+
         engine.exportReport(design.getReport(), "copied.html");
         engine.exportReport(design.getReport(), "copied.pdf");
         const Ref<IExportOptions> options = engine.get(design.getReport(), &IReport::get_ExportOptions);
@@ -338,7 +346,7 @@ int main()
 })";
     run(compileCopied("copied"));
     run("cd sqlite && ! ../copied 2>refusal && grep 'replaces another link' refusal && test -s later.html");
-    EXPECT_THAT(readPdf("sqlite/copied"), HasSubstr("-€14848.04"));
+    EXPECT_THAT(readPdf("sqlite/copied"), AllOf(HasSubstr("-€14848.04"), HasSubstr("In a suppressed area")));
 }
 
 TEST_F(ExampleReports, theShortCallsSortAndGroupRecordsOfTheHost)
