@@ -124,6 +124,9 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
         m_dataSource, m_info.getReportParameters(), TRY(computePrintableArea()), m_options, statusSink};
     const Start following = m_info.findPageStart(start->pageNumber + 1);
     setup.following = following->pageNumber > start->pageNumber ? following.get() : nullptr;
+    constexpr Twips outsideOfPrinters = 360; // at the edge of the sheet
+    const RDReportPage& sheet = m_dataSource.getDefinitionInterface().getDefinition().page;
+    setup.seenWidth += std::max(sheet.getMargins().right - outsideOfPrinters, 0);
     setup.isCountOnly = pass == Pass::count;
     setup.isTotalPageCountKnown = m_info.isLastPageKnown();
     if (pass == Pass::onlyPage) {

@@ -378,17 +378,17 @@ void PFSectionFormatter::finishObjects()
         if (object->getLook().hasFrame && object->getLook().adornment->tightHorizontal)
             object->shrinkToContent();
     }
-    if (!lackedWidth)
-        return;
     for (const PFObjectPtr& object : m_section.getObjects()) {
-        if (object->lacksWidth())
+        if (lackedWidth && object->lacksWidth())
             widen(*object, mayMove);
+        if (!m_info.hasRelativePositions) // They would widen the section.
+            object->moveIntoView(m_request);
     }
 }
 
 void PFSectionFormatter::widen(PFFormattedReportObject& object, PFFormattedReportObject::AlignedEdge edge)
 {
-    const auto [first, last] = object.findRoomBeside(m_request);
+    const auto [first, last] = object.findRoomBeside(m_request, object.getRect());
     object.widen(first, last, edge);
 }
 

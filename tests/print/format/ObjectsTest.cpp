@@ -305,6 +305,39 @@ page 1
 )");
 }
 
+// The paper may have become narrower.
+TEST(Fields, thatNobodyHasSizedMoveOntoThePaper)
+{
+    const DataFile data("create table t (name varchar(9), n double); insert into t values ('a', 1234567);"
+                        "create table s (name varchar(9), item varchar(9)); insert into s values ('a', 'inside')");
+    for (const Twips margin : {0, 2000}) {
+        TestPages run(data, {4000, 9 * line});
+        PageMargins margins = run.report.definition.page.getMargins();
+        margins.left += std::exchange(margins.right, margin) - margin;
+        run.report.definition.page.setMargins(margins);
+        RDSection& details = run.report.details();
+        auto put = [&](int row, const KTString& formula) -> RDFieldObject& {
+            return run.put(details, formula, {3000, row * line, 4300, (row + 1) * line});
+        };
+        put(0, u"{t.n}").setFollowsContent(true);
+        put(1, u"{t.n}"); // sized by the host
+        put(2, u"'a'").setFollowsContent(true); // ends before the edge
+        put(3, u"{t.n}").setFollowsContent(true); // has no room
+        run.report.addText(details, u"The total of all the orders", {600, 3 * line, 2990, 4 * line});
+        auto subreport = run.putSubreport(details, data, {0, 4 * line, 2000, 6 * line});
+        RDReportObject& inside = *subreport.builder.details().getObjects().front();
+        inside.setPosition({1900, 0});
+        inside.setFollowsContent(true);
+        EXPECT_EQ(linesWith(run.dump(), {"Field"}),
+            std::string("\n    Field at ") + (margin ? "3000" : "2700") + R"(,0 size 1300x240 right "1,234,567.00"
+    Field at 3000,240 size 1300x240 right "1,234,567.00"
+    Field at 3000,480 size 1300x240 "a"
+    Field at 3000,720 size 1300x240 right "1,234,567.00"
+        Field at 1476,960 size 700x240 "inside"
+)") << margin;
+    }
+}
+
 TEST(Texts, breakNoNumber)
 {
     const DataFile data("create table t (n double); insert into t values (1234567.89)");

@@ -55,9 +55,9 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
 }
 
 // What lies behind the object, such as a coloured bar or a picture, leaves it all room but that of its text.
-std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(const PFObjectRequest& request) const
+std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(
+    const PFObjectRequest& request, const TwipRect& own) const
 {
-    const TwipRect own = getRect();
     Twips first = 0;
     Twips last = std::max(request.sectionWidth, own.right);
     for (const PFObjectPtr& other : *request.objects) {
@@ -75,6 +75,20 @@ std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(const PFObjectRe
             last = std::min(last, std::max(seen.left, own.right));
     }
     return {first, last};
+}
+
+// It moves no further than it must, so that the values of a column stay in line. What begins beyond the edge stays
+// there: it is left out, or another sheet shows it.
+void PFFormattedReportObject::moveIntoView(const PFObjectRequest& request)
+{
+    const bool mayBeCut = left + width > request.seenWidth && left < request.sectionWidth;
+    if (!mayBeCut || !m_info.followsContent || m_info.kind != PFReportObjectInfo::Kind::field || !isVisible()
+        || isRotated())
+        return;
+    const TwipRect seen = getSeenRect();
+    const Twips step = getTextRect().right - request.seenWidth;
+    if (step > 0 && seen.left - step >= findRoomBeside(request, seen).first)
+        left -= step;
 }
 
 // Formulas move and widen an object by hundredths of a twip.

@@ -249,6 +249,7 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     setup.left = request.sectionLeft + getContentRect().left;
     if (const Twips onPaper = request.sectionWidth - getContentRect().left; onPaper > 0)
         setup.widthOnPaper = std::min(frame.width, onPaper);
+    setup.seenWidth = std::min(frame.width, request.seenWidth - getContentRect().left);
     setup.mayBeAtTop = request.isAtTop;
     setup.mayMoveFirstGroup = !request.isAtTop && mayContinue && !request.isBlankCheck && !continuedFromPreviousPage;
     setup.wholeHeight = request.pageHeight - getVerticalInsets();

@@ -368,7 +368,7 @@ void PFFormattedTextObject::fitFrame(
     // The paper may have become narrower. Where a word would break, what the objects before it show leaves more room.
     Twips leastLeft = std::min(m_info.roomLeft, left);
     if (left > end - word && request.objects) {
-        const Twips before = std::max(m_info.laterLeft, findRoomBeside(request).first);
+        const Twips before = std::max(m_info.laterLeft, findRoomBeside(request, getRect()).first);
         if (before <= end - word)
             leastLeft = std::min(leastLeft, before);
     }
