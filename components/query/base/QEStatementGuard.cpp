@@ -254,3 +254,15 @@ QECode QERefuseMisreadMarkers(std::u16string_view sql, Syntax syntax)
         KTString(u"In this command, a parameter can't stand behind what can be read in several ways: ")
             + code.text.substr(code.doubt, longestInMessage));
 }
+
+QECode QERefuseNumberedMarkers(std::u16string_view sql, Syntax syntax)
+{
+    const std::u16string code = findCode(sql, syntax).text;
+    for (std::size_t i = code.find(u'$'); i != code.npos; i = code.find(u'$', i + 1)) {
+        if (const char16_t next = code[i + 1]; next >= u'0' && next <= u'9')
+            return QEFail(qe::databaseError,
+                KTString(u"On this connection, a command can have this only in quotes: ")
+                    + code.substr(i, longestInMessage));
+    }
+    return {};
+}

@@ -11,3 +11,6 @@ QECode QERefuseUnlistedStatements(std::u16string_view sql, QEDialect::Syntax);
 // For a driver that writes the values of markers into the statement. Where the server sees quotes in other places than
 // the driver, a value would be code.
 QECode QERefuseMisreadMarkers(std::u16string_view sql, QEDialect::Syntax);
+
+// For a driver that crashes at markers such as "$1", which the server knows but the driver doesn't count.
+QECode QERefuseNumberedMarkers(std::u16string_view sql, QEDialect::Syntax);

@@ -30,6 +30,8 @@ private:
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override
     {
         m_cancelCount = 0;
+        if (m_writesValues)
+            TRY(QERefuseNumberedMarkers(sql, m_server.dialect.syntax));
         return QEODBCDatabase::prepare(sql);
     }
 

@@ -960,6 +960,15 @@ TEST_F(ServerConnection, driversReadWhatWasChecked)
     }
 }
 
+// Without prepared statements, the driver would crash.
+TEST_F(ServerConnection, refusesMarkersThatOnlyTheServerKnows)
+{
+    connection = connect(DatabaseServer::postgreSql().getConnectionText() + ";UseServerSidePrepare=0");
+    for (const char16_t* sql : {u"select $1 n", u"select $$a$$$1 n", u"select 1 n; select 5$1"})
+        EXPECT_THAT(read(*connection->makeCommandTable(u"c", sql)), testing::HasSubstr("only in quotes: $1"));
+    EXPECT_EQ(read(*connection->makeCommandTable(u"c", u"select '$1' || \"a$1\" n from (select 2 \"a$1\") t")), "$12 ");
+}
+
 // In Japanese texts, a backslash can be the second half of a letter. So it would hide from the server that the driver
 // has quoted something.
 TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
@@ -989,7 +998,7 @@ TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
         // The server takes the second line for a part of the text that begins in the first, and its backslash for an
         // escape. So to the server, the value isn't where the driver sees it, or has escapes itself.
         for (const char16_t* statement : {u"select E'a'\n'\\', {?P} as n, ' as m --'", u"select E'a' -- b\n {?P} as n",
-                 u"select e{?P} as n from (select 1 as e$1) t", u"select 1E{?P} as n"}) {
+                 u"select e{?P} as n", u"select 1E{?P} as n"}) {
             const QERef<QETable> command = connection->makeCommandTable(u"c", KTString(u"select 1 n; ") + statement);
             command->addParameter(u"P", QEType::string).setValue(u"\\' as n; drop table \"\u4E01\\\\'; select\"; --");
             EXPECT_THAT(read(*command), testing::HasSubstr("a parameter can't stand behind"))
