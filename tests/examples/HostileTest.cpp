@@ -462,6 +462,21 @@ TEST_F(Hostile, commandsOnServersWaitForNoData)
     EXPECT_THAT(renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester"), refusedWith("not run this: copy"));
 }
 
+// PostgreSQL's driver writes a value in quotes where it gets several statements. Behind an "E", a backslash in the
+// value would hide the second one from the server.
+TEST_F(Hostile, valuesRunNothing)
+{
+    report = application(u"NewReport");
+    const std::u16string from = fillUp(u"select 1 as n; select  {?p} as m");
+    const std::u16string to = fillUp(u"select 1 as n; select E{?p} as m");
+    report(u"Database")(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(), from);
+    addField(u"{ado.n}");
+    save();
+    changeRecords(u"QESession", std::as_bytes(std::span(from)), std::as_bytes(std::span(to)));
+    EXPECT_THAT(renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester --param p=x"),
+        refusedWith("a parameter can't stand behind"));
+}
+
 TEST_F(Hostile, commandsOnServersSendNoFiles)
 {
     std::ofstream(folder / "secret") << "the secret";
