@@ -278,6 +278,32 @@ bool CellMaker::takeFurtherLines(const pages::Object& object, std::u16string_vie
     return true;
 }
 
+// All lines of a cell run as its first one does, so marks without width surround those that run the other way on the
+// page. Some programs also put a sign that a text from right to left begins with, as a box to tick, at its end.
+std::u16string_view CellMaker::keepDirections(std::u16string_view text, const std::vector<pages::Paragraph>& paragraphs)
+{
+    constexpr char16_t leftToRight = 0x202A, rightToLeft = 0x202B, end = 0x202C;
+    if (std::ranges::none_of(paragraphs, &pages::Paragraph::isRightToLeft))
+        return text;
+    std::u16string marked;
+    for (std::size_t i = 0, start = 0; start <= text.size(); ++i) {
+        const std::u16string_view line = text.substr(start, text.find(u'\n', start) - start);
+        const bool runsLeft = paragraphs[std::min(i, paragraphs.size() - 1)].isRightToLeft;
+        const bool isUnlike = runsLeft != paragraphs[0].isRightToLeft && !line.empty();
+        if (isUnlike)
+            marked += runsLeft ? rightToLeft : leftToRight;
+        else if (runsLeft && plat::isRightToLeft(line) && !plat::isRightToLeft(line.substr(0, 1)))
+            marked += rightToLeftMark;
+        marked += line;
+        if (isUnlike)
+            marked += end;
+        start += line.size() + 1;
+        if (start <= text.size())
+            marked += u'\n';
+    }
+    return marked == text ? text : m_texts.emplace_back(std::move(marked));
+}
+
 xls::Cell CellMaker::makeCell(const pages::Object& object)
 {
     xls::Cell cell;
@@ -291,11 +317,9 @@ xls::Cell CellMaker::makeCell(const pages::Object& object)
         cell.value = shown.data() == m_text.data() ? m_texts.emplace_back(shown) : shown;
     if (options.keepsFormats)
         putLook(cell, object);
-    // Some programs put a sign that such a text begins with, as a box to tick, at its end.
-    if (const auto* text = std::get_if<std::u16string_view>(&cell.value); text && cell.style.isRightToLeft
-        && !object.field && plat::isRightToLeft(*text) && !plat::isRightToLeft(text->substr(0, 1)))
-        cell.value = m_texts.emplace_back(rightToLeftMark + std::u16string(*text));
-    else if (shown.find(u'\n') != shown.npos)
+    if (const auto* text = std::get_if<std::u16string_view>(&cell.value); text && options.keepsFormats && !object.field)
+        cell.value = keepDirections(*text, object.text.paragraphs);
+    if (shown.find(u'\n') != shown.npos)
         cell.style.overflow = Overflow::wraps; // or programs would show only one of its lines
     return cell;
 }

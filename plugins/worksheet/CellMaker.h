@@ -51,6 +51,7 @@ private:
     std::u16string_view makeShownText(const pages::Object&); // likewise
     std::u16string_view getWholeText(const pages::Object&); // likewise, with tabs
     bool takeFurtherLines(const pages::Object&, std::u16string_view shown);
+    std::u16string_view keepDirections(std::u16string_view text, const std::vector<pages::Paragraph>&);
     bool putValue(xls::Cell&, const pages::Field&, std::u16string_view shown);
     void putNumber(xls::Cell&, double, const pages::Field&);
     bool putMoment(xls::Cell&, std::optional<pages::Date>, std::optional<pages::Time>, const pages::Field&);

@@ -909,6 +909,16 @@ TEST_F(Worksheet, aBoxToTickStandsBeforeItsHebrewText)
     EXPECT_EQ(read(vxEFTExcel97, "ascii(cells()[-1].value)"), R"('\u200f\u2610 \u05d0\u05d1\u05d2')");
 }
 
+TEST_F(Worksheet, linesRunAsOnThePageBesideOthersThatRunTheOtherWay)
+{
+    placeText(u"RF", u"\u05D0\u05D1\nVAT 5 %\n- \u05D2\n12 %").put(u"Height", 1200);
+    EXPECT_EQ(read(vxEFTExcel97, "ascii(cells()[-1].value)"),
+        R"('\u05d0\u05d1\n\u202aVAT 5 %\u202c\n\u200f- \u05d2\n\u202a12 %\u202c')");
+    placeText(u"RF", u"Pay soon.\n\u05D0\u05D1.", 3000).put(u"Height", 1200);
+    EXPECT_EQ(read(vxEFTExcel97, "ascii(cells()[-1].value)"), R"('Pay soon.\n\u202b\u05d0\u05d1.\u202c')");
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "ascii(cells()[-1].value)"), R"('Pay soon.\n\u05d0\u05d1.')");
+}
+
 // Some programs print a further column for a picture that touches it, and shrink the sheet for that.
 TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
 {
