@@ -400,6 +400,22 @@ TEST_F(Worksheet, aSignatureLineEndsBesideABox)
     EXPECT_EQ(read(vxEFTExcel97, "lines()[1]"), "(0, 325)");
 }
 
+// The frame of the title reaches over them.
+TEST_F(Worksheet, linesBesideATitleAreDrawn)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    const Late title = placeText(u"RF", u"Menu");
+    title.put(u"Width", 8640);
+    title.put(u"HorAlignment", +vxHorCenterAlign);
+    const Late first = section(u"RF")(u"AddLineObject", 0, 130, 2880, 130);
+    section(u"RF")(u"AddLineObject", 5760, 130, 8640, 130);
+    EXPECT_EQ(
+        read(vxEFTExcel97, "edges('top'), start(find('Menu')[1])"), "([0, 72, 144, 216, 576, 648, 720, 792], 288)");
+    section(u"RF")(u"DeleteObject", first);
+    title.put(u"HorAlignment", +vxLeftAlign);
+    EXPECT_EQ(read(vxEFTExcel97, "edges('top'), start(find('Menu')[1])"), "([576, 648, 720, 792], 0)");
+}
+
 TEST_F(Worksheet, aLineToWriteOnTouchesNoSideOfItsFrame)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
