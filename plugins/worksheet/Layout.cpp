@@ -746,6 +746,14 @@ Twips Layout::getColumnWidth(std::size_t column) const
     return m_columns.getSize(column) + (column < m_addedWidths.size() ? m_addedWidths[column] : 0);
 }
 
+Twips Layout::sumWidths(std::size_t firstColumn, std::size_t endColumn) const
+{
+    std::int64_t width = 0;
+    for (std::size_t column = firstColumn; column < endColumn; ++column)
+        width += getColumnWidth(column);
+    return pages::limit(width);
+}
+
 void Layout::save(const std::function<void(std::span<const std::byte>)>& write)
 {
     if (m_book.makeRoomFor({}) == 0) // the report shows nothing

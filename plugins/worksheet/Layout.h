@@ -33,6 +33,7 @@ protected:
     // When the book is saved, the columns have at least this width together. The widest one gets what they lack.
     void widenColumns(std::size_t first, std::size_t last, Twips width);
     Twips getColumnWidth(std::size_t column) const; // as it is known by now
+    Twips sumWidths(std::size_t firstColumn, std::size_t endColumn) const;
 
     using Records = std::vector<const QPFObjectRecord*>; // of objects, line by line and from left to right
     // Returns the rows of the chosen area, whose objects decide the columns. A record is a row, and so is each line of

@@ -649,9 +649,7 @@ private:
     // Equal columns below a wide text stay equal.
     void widenAlike(std::size_t first, std::size_t last, Twips width)
     {
-        std::int64_t present = 0;
-        for (std::size_t column = first; column <= last; ++column)
-            present += getColumnWidth(column);
+        const Twips present = sumWidths(first, last + 1);
         if (width <= present || present <= 0)
             return;
         for (std::size_t column = first; column <= last; ++column)

@@ -39,6 +39,7 @@ inline constexpr Twips widestPageGap = 2 * usualRowHeight; // that is left of th
 inline constexpr Twips besideText = 80; // the inner margins of a cell
 inline constexpr Twips usualPadding = 60; // a part of these that a page has, too
 inline constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
+inline constexpr Twips mostShrinking = 3; // a part of a cell's width, by which a text may exceed it
 inline constexpr Twips widestThinLine = 25;
 inline constexpr Twips widestMediumLine = 45;
 inline constexpr Twips widestLine = closeToEdge; // A thinner box gets no cells of its own.

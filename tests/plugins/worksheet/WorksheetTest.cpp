@@ -1783,6 +1783,25 @@ TEST_F(Worksheet, headingsAndTotalsStandInTheColumnsOfTheirValues)
     EXPECT_EQ(read(vxEFTExcelDataOnly), "'Name'|'Unit price' / " + items3 + " / |1234.5 / |-0.125");
 }
 
+// The fields of a waybill don't stand above the columns of its goods.
+TEST_F(Worksheet, textsAboveNarrowColumnsAreWholeAndReadable)
+{
+    section(u"PH").put(u"Height", 1200);
+    const std::pair<const char16_t*, Twips> texts[] = {
+        {u"WX71 KLO, trailer T-4410", 1440}, {u"To the gate of the third warehouse", 0}, {u"Trailer T-4410", 1440}};
+    for (int i = 0; i < 3; ++i) {
+        const Late text = placeText(u"PH", texts[i].first, texts[i].second);
+        text.put(u"Top", 300 * i);
+        text.put(u"Width", 4000);
+        placeText(u"PH", u"Driver", 2880).put(u"Top", 300 * i);
+    }
+    const std::string looks = "[(style(text).alignment.text_wrapped, style(text).alignment.shrink_to_fit, "
+                              "height(text) > 400) for text in ('WX71 KLO, trailer T-4410', "
+                              "'To the gate of the third warehouse', 'Trailer T-4410')]";
+    EXPECT_EQ(read(vxEFTExcel80Tabular, looks), "[(1, 0, True), (1, 0, True), (0, 1, False)]");
+    EXPECT_EQ(judge(output, "sheet.merged_cells, widths()"), "([(2, 3, 0, 2)], [10, 10, 10])");
+}
+
 TEST_F(Worksheet, theColourBehindHeadingsTakesNoColumn)
 {
     const Late bar = placeText(u"PH", u" ");
