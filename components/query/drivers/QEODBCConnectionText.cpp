@@ -115,11 +115,12 @@ static bool isServerName(std::u16string_view name)
 }
 
 // "Option" is a sum of switches, the same for MariaDB and MySQL. These numbers of bits change how the driver describes
-// and fetches data. The others make it read the passwords in my.cnf, write logs or use a pipe.
+// and fetches data. The others make it read the passwords in my.cnf, write logs or use a pipe. With 11, which
+// compresses, MariaDB's client library soon loses its place in the answers, and waits for ever or fills the memory.
 static std::optional<KTString> keepHarmlessSwitches(const KTString& value)
 {
     static constexpr int harmless[] = {
-        0, 1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, 17, 18, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30};
+        0, 1, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 15, 17, 18, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30};
     const std::string digits = value.toUtf8();
     std::uint32_t given = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), given);

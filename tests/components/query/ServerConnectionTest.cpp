@@ -969,6 +969,14 @@ TEST_F(ServerConnection, refusesMarkersThatOnlyTheServerKnows)
     EXPECT_EQ(read(*connection->makeCommandTable(u"c", u"select '$1' || \"a$1\" n from (select 2 \"a$1\") t")), "$12 ");
 }
 
+TEST_F(ServerConnection, compressesNothing)
+{
+    connection = connect(DatabaseServer::mariaDb().getConnectionText() + ";Option=2048");
+    EXPECT_EQ(read(*connection->makeCommandTable(u"c",
+                  u"select variable_value from information_schema.session_status where variable_name = 'Compression'")),
+        "OFF ");
+}
+
 // In Japanese texts, a backslash can be the second half of a letter. So it would hide from the server that the driver
 // has quoted something.
 TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
