@@ -242,6 +242,7 @@ struct Place {
 struct Places {
     std::vector<Place> objects;
     std::vector<pages::Extent> frames; // that have a line at their left or right, or a colour
+    std::vector<std::size_t> outlined; // the numbers of those around which the lines run
     std::vector<pages::Extent> lines; // across
     std::size_t gridCount = 0;
 };
@@ -278,9 +279,12 @@ void collectPlaces(const QPFReportRecord& report, Twips left, bool isSubreport, 
                 const bool isThinBox = object->kind == QPFObjectKind::box && object->width <= widestLine;
                 const pages::Extent extent {start, start + (isThinBox ? 0 : object->width)};
                 if (border.leftLineStyle != vxLSNoLine || border.rightLineStyle != vxLSNoLine
-                    || border.backgroundColour != pages::noColour)
+                    || border.backgroundColour != pages::noColour) {
+                    if (border.leftLineStyle != vxLSNoLine && border.rightLineStyle != vxLSNoLine
+                        && object->kind != QPFObjectKind::box)
+                        places.outlined.push_back(places.frames.size());
                     places.frames.push_back(extent);
-                else if (object->kind == QPFObjectKind::line)
+                } else if (object->kind == QPFObjectKind::line)
                     places.lines.push_back(extent);
                 const QPFReportRecord* subreport =
                     object->kind == QPFObjectKind::subreport ? object->subreport->report : nullptr;
@@ -290,6 +294,19 @@ void collectPlaces(const QPFReportRecord& report, Twips left, bool isSubreport, 
                     places.frames.push_back(extent);
                 collectPlaces(*subreport, start, true, places);
             }
+        }
+    }
+}
+
+// Neighbours whose lines cover each other have one edge, in the middle of these.
+void joinTouching(Places& places)
+{
+    const std::vector<pages::Extent> frames = places.frames;
+    for (const std::size_t one : places.outlined) {
+        for (const std::size_t other : places.outlined) {
+            const Twips end = frames[one].right, start = frames[other].left;
+            if (std::abs(start - end - 2 * besideFrame) <= hair)
+                places.frames[one].right = places.frames[other].left = std::midpoint(end, start);
         }
     }
 }
@@ -575,6 +592,7 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
     const bool isLikePage = first != nullptr;
     Places places;
     collectPlaces(m_report, 0, false, places);
+    joinTouching(places);
     Shown shown;
     if (isLikePage) {
         collectShown(*first, nullptr, m_grids, shown);

@@ -17,6 +17,7 @@ inline constexpr Twips exactly = closeToEdge / 3; // where a frame would be seen
 inline constexpr Twips hair = 15; // that needs no further column or row
 inline constexpr Twips widestShift = 144; // of an object on the page
 inline constexpr Twips narrowestGap = 360; // that gets a column
+inline constexpr Twips besideFrame = 30; // from an object to the middle of the line around it
 inline constexpr Twips narrowestSeenGap = 60; // between two frames
 inline constexpr Twips slightlyWider = 720; // what a total may be than the figures above it
 inline constexpr Twips narrowestColumn = 120;

@@ -758,6 +758,24 @@ TEST_F(Worksheet, framesThatTouchHaveNoColumnBetweenThem)
     }
 }
 
+// They lie a little beside each other on the page.
+TEST_F(Worksheet, headingsWithFramesShareTheLinesOfTheBoxesBelow)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"D").put(u"Suppress", true);
+    for (const std::int32_t left : {0, 1800, 4100}) {
+        const Late heading = placeText(u"RH", u"heading", left);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            heading.put(side, +vxLSSingleLine);
+        const std::int32_t end = left == 0 ? 1800 : left == 1800 ? 4100 : 5500;
+        heading.put(u"Width", end - left - 60);
+        heading.put(u"Left", left);
+        section(u"RF")(u"AddBoxObject", left, 0, end + 20, 300);
+        placeText(u"RF", u"text", left + 80).put(u"Width", end - left - 160);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "sorted(set(edges('left') + edges('right')))"), "[0, 181, 411, 548]");
+}
+
 TEST_F(Worksheet, theEndOfATextThatNoCellHoldsIsSeenToBeMissing)
 {
     items.run("update items set name = replace(hex(zeroblob(5000)), '00', 'abcdefg ') where id = 1");
