@@ -59,6 +59,7 @@ void putText(const Engine& engine, ITextObject& object, const std::u16string& wo
     const Properties font = readProperties(engine, *engine.get(object, &ITextObject::get_Font), fontMembers);
     const std::uint32_t colour = engine.get(object, &ITextObject::get_TextColor);
     engine.check(object.SetText(words));
+    engine.check(object.put_CanGrow(true)); // else the frame cuts off what is longer than before
     const Ref<IFieldElements> elements = engine.get(object, &ITextObject::get_FieldElements);
     for (const auto& [index, length, field, decimals] : fields) {
         // Line breaks have no position.
@@ -153,6 +154,27 @@ void translate(const Engine& engine, const Ref<IReport>& report, const std::map<
             const auto found = words.find(std::u16string(engine.get(*object, &ITextObject::get_Text).view()));
             if (found != words.end())
                 translate(engine, *object, found->second);
+        }
+    }
+}
+
+void setFont(const Engine& engine, const Ref<IReport>& report, std::u16string_view name)
+{
+    const auto change = [&]<typename Object>(const std::vector<Ref<Object>>& objects) {
+        for (const Ref<Object>& object : objects) {
+            engine.check(engine.get(*object, &Object::get_Font)->put_Name(name));
+            engine.check(object->put_CanGrow(true));
+        }
+    };
+    for (const Ref<IReport>& part : withSubreports(engine, report)) {
+        change(getObjects<ITextObject>(engine, *part));
+        change(getObjects<IFieldObject>(engine, *part));
+        for (const Ref<IGraphObject>& chart : getObjects<IGraphObject>(engine, *part)) {
+            for (auto font :
+                {&IGraphObject::get_TitleFont, &IGraphObject::get_SubTitleFont, &IGraphObject::get_FootnoteFont,
+                    &IGraphObject::get_GroupTitleFont, &IGraphObject::get_DataTitleFont,
+                    &IGraphObject::get_GroupLabelFont, &IGraphObject::get_DataLabelFont, &IGraphObject::get_LegendFont})
+                engine.check(engine.get(*chart, font)->put_Name(name));
         }
     }
 }

@@ -47,8 +47,12 @@ Ref<Object> findObject(const Engine& engine, IReport& report, std::u16string_vie
 }
 
 // Replaces a text. It can hold fields: "{people.name}, {PrintDate}". A colon chooses the decimal places of a number,
-// which then has no separators of thousands: "Invoice {invoices.id:0}".
+// which then has no separators of thousands: "Invoice {invoices.id:0}". A text that is too long for its line gets more.
 void setText(const Engine&, ITextObject&, std::u16string_view text);
+
+// Gives the texts, fields and charts of a report and its subreports another font. Texts that become too long for their
+// line get more, and numbers show "####".
+void setFont(const Engine&, const Ref<IReport>&, std::u16string_view name);
 
 // Shows the file in the frame of the picture, which is deleted.
 void replacePicture(const Engine&, IVXOleObject& picture, const std::string& file);

@@ -349,6 +349,33 @@ int main()
     EXPECT_THAT(readPdf("sqlite/copied"), AllOf(HasSubstr("-€14848.04"), HasSubstr("In a suppressed area")));
 }
 
+TEST_F(ExampleReports, whatTheShortCallsChangeIsShownWhole)
+{
+    std::ofstream(*folder / "changed.cpp") << R"(#include "Designer.h"
+#include "Objects.h"
+int main()
+{
+    return runProgram("changed", [] {
+        const Engine engine;
+        const Ref<IReport> invoice = engine.openReport("invoice.rpt");
+        translate(engine, invoice, {{u"[], with thanks", u"[], dankend erhalten auf unser Konto"}});
+        Designer design(engine, invoice);
+        design.startSection(u"PH", points(14)); // its area is suppressed
+        design.addText(u"Erste Fassung", {0, points(200)});
+        design.suppress({u"PH"});
+        design.appendSection(u"PH", points(14));
+        design.addText(u"Zweite Fassung", {0, points(200)});
+        setFont(engine, invoice, u"DejaVu Serif");
+        engine.exportReport(*invoice, "changed.pdf");
+    });
+})";
+    run(compileCopied("changed"));
+    run("cd sqlite && ../changed");
+    EXPECT_THAT(readPdf("sqlite/changed"),
+        testing::AllOf(HasSubstr("Zweite Fassung"), testing::Not(HasSubstr("Erste")), HasSubstr("unser Konto")));
+    EXPECT_THAT(run("pdffonts sqlite/changed.pdf"), testing::Not(HasSubstr("Liberation")));
+}
+
 TEST_F(ExampleReports, theShortCallsSortAndGroupRecordsOfTheHost)
 {
     std::ofstream(*folder / "own.cpp") << R"cpp(#include "Designer.h"
