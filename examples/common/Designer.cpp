@@ -155,19 +155,6 @@ static plat::Currency toFontSize(double size) { return {static_cast<std::int64_t
 Ref<ISection> Designer::startSection(std::u16string_view code, std::int32_t height, const Style& objects)
 {
     m_engine.check(m_engine.get(*m_report, &IReport::get_Sections)->get_Item(code, m_section));
-    return fillSection(height, objects);
-}
-
-Ref<ISection> Designer::fillSection(std::int32_t height, const Style& objects)
-{
-    const Ref<IArea> area = m_engine.get(*m_section, &ISection::get_Parent);
-    if (m_engine.get(*area, &IArea::get_Suppress)) {
-        for (const auto& section : getItems<ISection>(m_engine, *m_engine.get(*area, &IArea::get_Sections)))
-            m_engine.check(section->put_Suppress(true)); // the others stay hidden
-        m_engine.check(area->put_Suppress(false));
-    }
-    if (m_engine.get(*m_section, &ISection::get_Suppress))
-        m_engine.check(m_section->put_Suppress(false));
     m_engine.check(m_section->put_Height(height));
     m_height = height;
     style = objects;
@@ -198,7 +185,10 @@ ISection& Designer::showSection() const
 Ref<ISection> Designer::appendSection(std::u16string_view area, std::int32_t height, const Style& objects)
 {
     m_engine.check(m_engine.get(*getArea(area), &IArea::get_Sections)->Add(plat::Variant::missing(), m_section));
-    return fillSection(height, objects);
+    m_engine.check(m_section->put_Height(height));
+    m_height = height;
+    style = objects;
+    return m_section;
 }
 
 Ref<IArea> Designer::getArea(std::u16string_view code) const
