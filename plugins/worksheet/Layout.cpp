@@ -31,9 +31,8 @@ bool mayBeShown(const QPFObjectRecord& object)
     return object.format->isShown.value || object.format->isShown.formula;
 }
 
-TwipPoint getPlace(const QPFObjectRecord* object) { return {object->left, object->top}; }
+} // namespace
 
-// Appends the objects that may be shown, line by line and from left to right.
 void appendObjects(const QPFSectionRecord& section, std::vector<const QPFObjectRecord*>& objects)
 {
     if (!mayBeShown(section))
@@ -43,6 +42,8 @@ void appendObjects(const QPFSectionRecord& section, std::vector<const QPFObjectR
         [](const QPFObjectRecord* object) { return !isDrawing(object) && mayBeShown(*object); });
     sortIntoLines(std::span(objects).subspan(first), getPlace);
 }
+
+namespace {
 
 void appendRows(const QPFAreaRecord& area, std::vector<std::vector<const QPFObjectRecord*>>& rows)
 {
@@ -58,58 +59,7 @@ void appendRows(const QPFAreaRecord& area, std::vector<std::vector<const QPFObje
     }
 }
 
-// Whether it is a text without fields.
-bool isLabel(const QPFObjectRecord* object)
-{
-    auto isWords = [](const QPFTextElementRecord* element) {
-        return element->kind == QPFTextElementRecord::Kind::run
-            && std::u16string_view(element->run->text).find_first_not_of(u' ') != std::u16string_view::npos;
-    };
-    return object->kind == QPFObjectKind::text
-        && std::ranges::any_of(object->text->paragraphs, [&](const QPFParagraphRecord* paragraph) {
-               return !std::ranges::empty(paragraph->elements) && std::ranges::all_of(paragraph->elements, isWords);
-           });
-}
-
-// Returns how much of the paper the objects would take side by side. Those that take turns in one place count once.
-double getWidthSideBySide(std::span<const std::span<const QPFObjectRecord*>> lines)
-{
-    double width = 0;
-    for (const std::span<const QPFObjectRecord*> line : lines) {
-        Twips reached = 0;
-        for (const QPFObjectRecord* object : line) {
-            const Twips end = object->left + object->width;
-            width += std::max(end - std::max(object->left, reached), 0);
-            reached = std::max(reached, end);
-        }
-    }
-    return width;
-}
-
 } // namespace
-
-bool hasForms(const QPFReportRecord& report, Twips paperWidth)
-{
-    auto isForm = [&](std::span<const std::span<const QPFObjectRecord*>> lines) {
-        return lines.size() > 1
-            && (getWidthSideBySide(lines) > widestRecord * paperWidth
-                || std::ranges::any_of(lines.subspan(1) | std::views::join, isLabel));
-    };
-    auto isFormInSubreport = [&](const QPFObjectRecord* object) {
-        const QPFReportRecord* inner = object->kind == QPFObjectKind::subreport ? object->subreport->report : nullptr;
-        return inner && hasForms(*inner, paperWidth);
-    };
-    for (const QPFAreaRecord* area : report.areas) {
-        for (const QPFSectionRecord* section : area->sections) {
-            std::vector<const QPFObjectRecord*> objects;
-            appendObjects(*section, objects);
-            if ((area->kind == QPFAreaKind::details && isForm(sortIntoLines(std::span(objects), getPlace)))
-                || std::ranges::any_of(objects, isFormInSubreport))
-                return true;
-        }
-    }
-    return false;
-}
 
 Layout::Layout(const QPFReportRecord& report, const QPFWorksheetOptions& options, CellMaker::Options cellOptions)
     : m_report(report)

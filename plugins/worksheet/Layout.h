@@ -74,8 +74,11 @@ std::unique_ptr<Layout> createTabularLayout(const QPFReportRecord&, const QPFWor
 // The same without formats and pictures, unless the options ask for them.
 std::unique_ptr<Layout> createDataLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
 
+inline TwipPoint getPlace(const QPFObjectRecord* object) { return {object->left, object->top}; }
+// Appends the objects that may be shown, line by line and from left to right.
+void appendObjects(const QPFSectionRecord&, std::vector<const QPFObjectRecord*>&);
 // Whether a record has several lines that are no row of a table: since they have labels below each other, or since they
-// would be much wider than the paper.
+// would be much wider than the paper. In a report without details, each group is a record.
 bool hasForms(const QPFReportRecord&, Twips paperWidth);
 bool isValue(const pages::Object&); // a field that isn't a text
 QPFAlignment getAlignment(const QPFObjectRecord&); // never byType

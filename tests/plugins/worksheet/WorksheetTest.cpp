@@ -1869,6 +1869,23 @@ TEST_F(Worksheet, aFormIsNoTable)
     EXPECT_THAT(read(vxEFTExcel80Tabular), testing::Not(testing::HasSubstr("'name'")));
 }
 
+// Such as a payslip, whose tables are subreports.
+TEST_F(Worksheet, aGroupMayBeAFormInAReportWithoutDetails)
+{
+    groupByKind();
+    details().put(u"Suppress", true);
+    section(u"GH1").put(u"Height", 900);
+    placeText(u"GH1", u"Kind");
+    place(u"GH1", u"{items.kind}", 5000);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular), "'Kind'|'a' / 'Kind'|'b'");
+    placeText(u"GH1", u"First day").put(u"Top", 300);
+    place(u"GH1", u"{items.day}", 5000).put(u"Top", 300);
+    const std::string likePage = read(vxEFTExcel97);
+    EXPECT_THAT(likePage, testing::StartsWith("'Kind'||'a' / 'First day'||2024"));
+    EXPECT_EQ(read(vxEFTExcel80Tabular), likePage);
+}
+
 // All lines of a record are one row.
 TEST_F(Worksheet, theColourOfAValueLeavesOutTheCellsBetweenItAndTheTextsOnIt)
 {
