@@ -1,5 +1,7 @@
 #include "plugins/documents/PageFormatJob.h"
 
+#include "platform/drawing/Font.h"
+
 static PageFormatJob& pageJob(QPFJob* job) { return static_cast<PageFormatJob&>(*job); }
 
 QPFFormatEntry makePageFormatEntry(const char16_t* name, std::uint32_t index, std::uint8_t pageOptions)
@@ -11,6 +13,12 @@ QPFFormatEntry makePageFormatEntry(const char16_t* name, std::uint32_t index, st
         .wantsBitmaps = 1,
         .clippedText = QPFClippedText::cut,
         .wantsPictureFiles = 1};
+}
+
+QPStatus QPFShareFonts(const plat::FontDirectory& (*list)())
+{
+    plat::useFontList(list);
+    return QPStatus::ok;
 }
 
 std::uint16_t QPFGetNPageRangesW(QPFJob* job) { return pageJob(job).range.usesRange ? 1 : 0; }

@@ -71,6 +71,8 @@ QPStatus QPFDrawPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const Q
 // plug-ins that are built together with the engine. The plug-in may change the sections, but keeps nothing of them.
 QPStatus QPFProcessPageSectionsW(
     QPFJob*, std::uint32_t page, std::uint16_t isLast, const void* bytes, std::uint32_t size, struct PageSections*);
+// Optional, and also only for such plug-ins. Is called once, before any job, so that they needn't list the fonts again.
+QPStatus QPFShareFonts(const plat::FontDirectory& (*list)());
 
 // --- Destinations. The narrow forms have the same names without the W.
 QPStatus QPDInitializeW(std::uint32_t engineVersion);

@@ -5,6 +5,7 @@
 // tell which members the other one knows. Texts end with a zero and may be null. Lengths are twips.
 
 namespace plat {
+class FontDirectory;
 class Surface;
 struct SurfaceInfo;
 } // namespace plat

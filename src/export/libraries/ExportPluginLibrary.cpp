@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
+#include "platform/drawing/Font.h"
 #include "platform/threads/ServerWaitMarks.h"
 
 bool ExportPluginLibrary::findEntries(Entries entries)
@@ -65,10 +66,11 @@ KTCode ExportFormatLibrary::initializeDLL()
         &freeFormatOptions, &startJob, &endJob, &processRecord, &processRecordEx, &getJobConfiguration, &getPageN,
         &getPageCount, &getNPageRanges, &getNthPageRange, &pageNeeded, &processPage, &processMemPage,
         &processPageSections, &qpf::getErrorText, &callerFreesEncodedOptions, &drawPage, &qpGetOptionForm,
-        &qpMarkServerWaits};
+        &qpMarkServerWaits, &shareFonts};
     static constexpr std::uint16_t versions[] = {0x100, 0x452, 0x500, 0x800, 0x801, 0x806};
     if (!findEntries(entries))
         return KTRStoreError(codes::formatEntryMissing, {}, getModuleName());
+    call(shareFonts, plat::getFontList());
     return start({initialize, getVersion, terminate, versions, codes::formatStartFailed});
 }
 

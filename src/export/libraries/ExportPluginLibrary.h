@@ -106,6 +106,7 @@ inline constexpr QPEntry<decltype(QPFProcessPageW)> processPage {"QPFProcessPage
 inline constexpr QPEntry<decltype(QPFProcessMemPageW)> processMemPage {"QPFProcessMemPageW", 20, optional};
 inline constexpr QPEntry<decltype(QPFProcessPageSectionsW)> processPageSections {
     "QPFProcessPageSectionsW", 29, optional};
+inline constexpr QPEntry<decltype(QPFShareFonts)> shareFonts {"QPFShareFonts", 32, optional};
 inline constexpr QPEntry<decltype(QPFGetErrorTextW)> getErrorText {"QPFGetErrorTextW", 21};
 inline constexpr QPEntry<decltype(QPFProcessRecordExW)> processRecordEx {"QPFProcessRecordExW", 22, optional};
 inline constexpr QPEntry<decltype(QPFGetExportJobConfigurationOptions)> getJobConfiguration {

@@ -320,6 +320,8 @@ std::shared_ptr<Font> findFont(const FontDescription& description)
     return made;
 }
 
+FontList getFontList() { return &FontDirectory::get; }
+
 std::vector<FontFace> listFonts()
 {
     std::vector<FontFace> result;

@@ -135,6 +135,13 @@ private:
 // metric-compatible one, and without any face glyphs are drawn as boxes. Fonts may be used by several threads at once.
 std::shared_ptr<Font> findFont(const FontDescription& description);
 
+// A library that another one loads would read its own list of the installed fonts, which takes as long as a short
+// export. If both are built together, it can use the other's list, unless it has already asked for a font.
+class FontDirectory;
+using FontList = const FontDirectory& (*)();
+FontList getFontList();
+void useFontList(FontList);
+
 // A face that can be requested: it is installed, or has a metric-compatible substitute.
 struct FontFace {
     std::u16string name;

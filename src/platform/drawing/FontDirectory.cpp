@@ -362,10 +362,14 @@ PathPoint InstalledFace::getVerticalOrigin(std::uint16_t glyph) const
     return {static_cast<double>(x) / designUnits, static_cast<double>(y) / designUnits};
 }
 
+static std::atomic<FontList> listOfOther = nullptr;
+
+void useFontList(FontList list) { listOfOther = list; }
+
 const FontDirectory& FontDirectory::get()
 {
     // Never destroyed: fonts may outlive whatever else ends at exit.
-    static const FontDirectory& directory = *new FontDirectory;
+    static const FontDirectory& directory = listOfOther ? listOfOther.load()() : *new FontDirectory;
     return directory;
 }
 
