@@ -227,7 +227,7 @@ Ref<Object> Designer::place(Ref<Object> object, Column column)
     m_engine.check(font->put_Bold(style.bold));
     m_engine.check(object->put_TextColor(style.colour));
     m_engine.check(object->put_HorAlignment(column.alignment));
-    m_engine.check(object->put_CanGrow(false)); // a text that is too long is cut off
+    m_engine.check(object->put_CanGrow(true)); // a text that is too long gets more lines
     m_engine.check(object->put_Width(column.width));
     m_engine.check(object->put_Height(points(style.size * 1.25)));
     m_engine.check(m_section->put_Height(m_height)); // the section has grown if the new object was higher at first

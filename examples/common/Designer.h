@@ -68,7 +68,7 @@ public:
     void startPagesAnewAfter(std::u16string_view area) const; // a new page with the number 1, except at the end
     Style style; // of the objects that are added
 
-    // Texts are cut off at one line. For an address, put_CanGrow(true) of the result.
+    // Texts that are too long for their line get more. To cut them off, put_CanGrow(false) of the result.
     Ref<IFieldObject> addField(std::u16string_view field, Column);
     Ref<IFieldObject> addSum(std::u16string_view field, Column); // over the section's group, or the whole report
     Ref<IFieldObject> addSpecialField(VXSpecialVarType, Column);

@@ -163,7 +163,7 @@ void setFont(const Engine& engine, const Ref<IReport>& report, std::u16string_vi
     const auto change = [&]<typename Object>(const std::vector<Ref<Object>>& objects) {
         for (const Ref<Object>& object : objects) {
             engine.check(engine.get(*object, &Object::get_Font)->put_Name(name));
-            engine.check(object->put_CanGrow(true));
+            engine.check(object->put_CanGrow(true)); // as another font may be wider
         }
     };
     for (const Ref<IReport>& part : withSubreports(engine, report)) {

@@ -54,7 +54,7 @@ void designIncomeStatement(Document& document)
     document.addMoney(u"{statement.last_year}", lastYear);
     document.addNumber(u"{@Change}", change, 1);
     document.style = {.size = 8, .colour = grey, .top = points(5)};
-    document.engine.check(document.addField(u"{statement.note}", note)->put_CanGrow(true));
+    document.addField(u"{statement.note}", note);
     document.startSection(u"GF1", 0);
     document.startPagesAnewAfter(u"GF1");
     document.addFooter();

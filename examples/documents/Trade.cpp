@@ -90,7 +90,7 @@ void designInvoice(Document& document)
     // Only some products have a description, and it grows, so it has a section to itself.
     document.suppressWhen(
         *document.appendSection(u"D", points(12), {.size = 8, .colour = grey}), u"{deliveries.position} mod 4 <> 1");
-    document.engine.check(document.addField(u"{products.description}", description)->put_CanGrow(true));
+    document.addField(u"{products.description}", description);
 
     const Column caption = document.at(200, 200, right);
     const Column sum = document.at(405, 87, right);
@@ -156,7 +156,7 @@ void designDeliveryNote(Document& document)
     document.engine.check(document.getArea(u"D")->put_KeepTogether(true));
     document.addField(u"{products.article}", article);
     document.addField(u"{products.name}", description);
-    document.engine.check(document.addField(u"{@Serials}", serials)->put_CanGrow(true));
+    document.addField(u"{@Serials}", serials);
     document.addNumber(u"{deliveries.quantity}", quantity);
     document.addNumber(u"{@Weight}", weight, 2);
     document.addText(u"☐", isChecked);
@@ -229,7 +229,7 @@ void designPriceList(Document& document)
     const Ref<IFieldObject> dollars = document.addField(u"{@Export}", abroad);
     document.formatNumber(*dollars, {.decimals = 2, .separatesThousands = true, .currency = u"$"});
     document.style = {.size = 8, .colour = grey, .top = points(20)};
-    document.engine.check(document.addField(u"{products.description}", description)->put_CanGrow(true));
+    document.addField(u"{products.description}", description);
     document.addLine(points(61), 0, pageWidth, points(0.5), rule);
     document.addFooter();
 }
@@ -259,7 +259,6 @@ void designLetter(Document& document)
         if (document.wholeWidth().alignment == vxLeftAlign) // justified Arabic letters would be stretched
             document.engine.check(text->put_HorAlignment(vxJustified));
         document.engine.check(text->SetLineSpacing(1.2, vxMultipleSpacing));
-        document.engine.check(text->put_CanGrow(true));
         document.appendSection(u"GF1", points(8));
     }
     document.appendSection(u"GF1", points(56), {.size = 10.5, .top = points(24)});

@@ -42,7 +42,7 @@ void designHead(const Engine& engine, Designer& design)
     design.startSection(u"GH1", points(180));
     addLetterhead(design, u"Invoice");
     design.style = {.size = 10.5, .top = points(84)};
-    addAddress(engine, design, {0, points(260)});
+    addAddress(design, {0, points(260)});
 
     design.style = {.size = 9.5, .top = points(84)};
     design.addText(u"Invoice number", caption);
@@ -72,7 +72,7 @@ void designItems(Designer& design)
     design.addLine(points(18), 0, pageWidth, points(0.5), rule);
 }
 
-void designTotals(const Engine& engine, Designer& design)
+void designTotals(Designer& design)
 {
     design.startSection(u"GF1", points(72), {.size = 9.5, .top = points(8)});
     design.addText(u"Net amount", caption);
@@ -85,7 +85,7 @@ void designTotals(const Engine& engine, Designer& design)
     design.addText(u"Total", caption);
     design.formatNumber(*design.addField(u"{@Total}", amount), money);
     design.style = {.size = 8.5, .colour = grey, .top = points(49)};
-    engine.check(design.addField(u"{@In words}", {product.left, points(285)})->put_CanGrow(true));
+    design.addField(u"{@In words}", {product.left, points(285)});
 }
 
 // A subreport has its own tables, formulas and sections. Shared variables are all that it has in common with the main
@@ -140,7 +140,7 @@ void designInvoice(const Engine& engine, Designer& design, const Shop& shop)
     design.suppress({u"RH", u"PH", u"RF"});
     designHead(engine, design);
     designItems(design);
-    designTotals(engine, design);
+    designTotals(design);
     designBalance(engine, design, shop);
     design.startPagesAnewAfter(u"GF1");
 

@@ -23,5 +23,5 @@ void designLabels(const Engine& engine, Designer& design, const Shop& shop)
     design.addText(u"Thornbury & Vale Ltd  ·  5 Castle Wharf  ·  Thornbury BS35 1HA  ·  UK", {points(22), points(240)});
     design.addLine(points(21), 0, inside, points(0.5), navy);
     design.style = {.size = 11.5, .top = points(32)};
-    addAddress(engine, design, {points(22), points(240)});
+    addAddress(design, {points(22), points(240)});
 }

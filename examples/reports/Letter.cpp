@@ -24,14 +24,13 @@ void designLetter(const Engine& engine, Designer& design, const Shop& shop)
     design.startSection(u"D", points(200));
     addLetterhead(design, u"");
     design.style = {.size = 10.5, .top = points(84)};
-    addAddress(engine, design, {0, points(240)});
+    addAddress(design, {0, points(240)});
     design.addText(u"15 January 2027", rightHalf);
 
     // A field that grows would cover what lies below it in its section, so it has a section to itself.
     design.appendSection(u"D", points(20), {.size = 11});
     const Ref<IFieldObject> body = design.addField(u"{@Body}", wholeLine);
     engine.check(body->put_TextFormat(vxHTMLText));
-    engine.check(body->put_CanGrow(true));
 
     design.appendSection(u"D", points(60), {.size = 11, .bold = true, .top = points(12)});
     design.addText(u"Eleanor Vale", wholeLine);

@@ -60,7 +60,7 @@ void addLetterhead(Designer& design, std::u16string_view heading)
     design.addLine(points(56), 0, pageWidth, points(1.5), navy);
 }
 
-void addAddress(const Engine& engine, Designer& design, Column column)
+void addAddress(Designer& design, Column column)
 {
     // A formula stops at the first null that it meets, so columns that may be null are tested first.
     design.addFormula(u"Address", uR"(
@@ -68,7 +68,7 @@ void addAddress(const Engine& engine, Designer& design, Column column)
         if not IsNull({customers.contact}) then lines := {customers.contact} + Chr(10) + lines;
         if not IsNull({customers.country}) then lines := lines + Chr(10) + UpperCase({customers.country});
         lines)");
-    engine.check(design.addField(u"{@Address}", column)->put_CanGrow(true));
+    design.addField(u"{@Address}", column);
 }
 
 void addDate(Designer& design, std::u16string_view field, Column column)

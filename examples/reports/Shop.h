@@ -36,7 +36,7 @@ void startDocument(const Engine&, Designer&, std::u16string_view title);
 // These fill the section that was started last.
 void addLogo(Designer&, std::int32_t size);
 void addLetterhead(Designer&, std::u16string_view heading);
-void addAddress(const Engine&, Designer&, Column); // of the current record of the table "customers"
+void addAddress(Designer&, Column); // of the current record of the table "customers"
 void addDate(Designer&, std::u16string_view field, Column);
 void addSmallPrint(Designer&);
 

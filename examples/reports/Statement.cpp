@@ -52,7 +52,7 @@ void designHead(const Engine& engine, Designer& design)
 
     auto firstPage = design.appendSection(u"GH1", points(96), {.size = 10.5, .top = points(12)});
     design.suppressWhen(*firstPage, u"InRepeatedGroupHeader");
-    addAddress(engine, design, {0, points(240)});
+    addAddress(design, {0, points(240)});
     design.style.size = 9.5;
     design.addText(u"1 January to 31 December 2026", rightHalf);
 

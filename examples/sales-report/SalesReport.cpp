@@ -3,6 +3,7 @@
 // A plain listing of any length with two groups and their totals, on the view "sales" of bench/report/make-data.py.
 
 #include "Designer.h"
+#include "Objects.h"
 
 namespace {
 
@@ -58,6 +59,9 @@ void designReport(const Engine& engine, Designer& design, VXSpecialVarType pageN
     design.startSection(u"RF", lineHeight, bold);
     design.addText(u"Grand total", label);
     addTotals(design);
+
+    for (const Ref<IFieldObject>& field : getObjects<IFieldObject>(engine, design.getReport()))
+        engine.check(field->put_CanGrow(false)); // rows that always have one line are made faster
 }
 
 } // namespace

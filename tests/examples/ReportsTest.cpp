@@ -365,6 +365,8 @@ int main()
         design.suppress({u"PH"});
         design.appendSection(u"PH", points(14));
         design.addText(u"Zweite Fassung", {0, points(200)});
+        design.startSection(u"GH1", points(14));
+        design.addText(u"Bitte vergleichen Sie die Lieferung", {0, points(100)}); // takes two lines
         setFont(engine, invoice, u"DejaVu Serif");
         engine.exportReport(*invoice, "changed.pdf");
     });
@@ -372,7 +374,8 @@ int main()
     run(compileCopied("changed"));
     run("cd sqlite && ../changed");
     EXPECT_THAT(readPdf("sqlite/changed"),
-        testing::AllOf(HasSubstr("Zweite Fassung"), testing::Not(HasSubstr("Erste")), HasSubstr("unser Konto")));
+        testing::AllOf(HasSubstr("Zweite Fassung"), testing::Not(HasSubstr("Erste")), HasSubstr("unser Konto"),
+            HasSubstr("Lieferung")));
     EXPECT_THAT(run("pdffonts sqlite/changed.pdf"), testing::Not(HasSubstr("Liberation")));
 }
 
