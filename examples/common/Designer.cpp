@@ -238,7 +238,11 @@ Ref<IFieldObject> Designer::addField(std::u16string_view field, Column column)
 {
     Ref<IFieldObject> object;
     m_engine.check(showSection().AddFieldObject(field, column.left, style.top, object), "add " + plat::toUtf8(field));
-    return place(object, column);
+    place(object, column);
+    const auto shown = plat::query<IFieldDefinition>(m_engine.get(*object, &IFieldObject::get_Field).get());
+    if (shown && m_engine.get(*shown, &IFieldDefinition::get_ValueType) < vxStringField)
+        m_engine.check(object->put_CanGrow(false)); // Numbers and dates have one line, and are then shown faster.
+    return object;
 }
 
 Ref<IFieldObject> Designer::addSum(std::u16string_view field, Column column)
