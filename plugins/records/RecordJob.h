@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/base/Geometry.h"
 #include "plugins/records/DataJob.h"
 #include "plugins/records/GridLines.h"
 
@@ -51,6 +52,10 @@ protected:
     {
         return object.kind == QPFObjectKind::text
             || (object.kind == QPFObjectKind::subreport && object.subreport->isOnDemand);
+    }
+    static TwipRect getRect(const QPFObjectRecord& object)
+    {
+        return TwipRect {0, 0, object.width, object.height}.offsetBy(object.left, object.top);
     }
     bool isInSubreport() const { return m_run.report != &report; }
     const QPFAreaRecord* findArea(QPFAreaKind) const; // the first one of the main report

@@ -663,15 +663,10 @@ void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, c
     }
 }
 
-// Rates how well an object lies over or under that of a column.
 std::pair<bool, Twips> rate(const pages::Object& object, const QPFObjectRecord& other, Twips origin)
 {
     const Twips left = origin + other.left;
-    const Twips right = left + other.width;
-    const Twips overlap = std::min(object.rect.right, right) - std::max(object.rect.left, left);
-    const bool isMostlyCovered = 2 * overlap > std::min(other.width, object.rect.width());
-    const Twips offset = std::abs(isAtRight(object) ? object.rect.right - right : object.rect.left - left);
-    return {isMostlyCovered, isMostlyCovered ? -offset : overlap};
+    return rateInColumn(object.rect, {left, 0, left + other.width, 0}, isAtRight(object));
 }
 
 // The details of a subreport have columns of their own, which begin where it lies.

@@ -186,6 +186,33 @@ TEST_F(Formats, titlesStandAboveNoColumnOfSeparatedValues)
                             "\"Name\",\"Price\",\"Day\",,\"Items\"\r\n"));
 }
 
+TEST_F(Formats, totalsStandInTheirColumnsOfSeparatedValues)
+{
+    groupByKind();
+    place(u"D", u"{items.id}", 4320);
+    report(u"FormulaFields")(u"Add", u"Ids", u"Sum({items.id}, {items.kind})");
+    report(u"FormulaFields")(u"Add", u"Count", u"Count({items.id})");
+    placeText(u"GF1", u"Total");
+    place(u"GF1", u"{@Ids}", 4000).put(u"Width", 1760); // wider than its column
+    const Late footers = report(u"Areas")[u"GF1"](u"Sections");
+    footers(u"Add");
+    placeText(u"GF1b", u"end");
+    // The column of the second one is taken.
+    place(u"RF", u"{@Count}", 1440);
+    place(u"RF", u"{@Count}", 1440).put(u"Top", 300);
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues),
+        "\"Tea; \"\"green\"\"\",1234.5,2024-01-31,1\r\n\"Öl & <Salz>\",-0.125,,2\r\n\"Total\",,,3,\"end\"\r\n"
+        ",7,1999-12-01,3\r\n\"Total\",,,3,\"end\"\r\n,3,3\r\n");
+
+    // A footer that is left out for a group moves nothing that follows.
+    putFormula(section(u"GF1a"), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.kind} = 'b'");
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), HasSubstr("\r\n,,,,\"end\"\r\n"));
+
+    // Without details, there are no columns.
+    details().put(u"Suppress", true);
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"Total\",3,\"end\"\r\n,,\"end\"\r\n3,3\r\n");
+}
+
 TEST_F(Formats, theColourBehindHeadingsIsNoneOfThem)
 {
     const Late bar = placeText(u"PH", u" ");
