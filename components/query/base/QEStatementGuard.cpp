@@ -6,6 +6,9 @@ using Syntax = QEDialect::Syntax;
 
 static constexpr std::u16string_view whitespace = u" \t\r\n\v\f";
 static constexpr std::size_t longestInMessage = 40;
+static constexpr std::size_t longestMoment = 100; // with its braces
+static constexpr int mostArguments = 15; // of a function in braces
+static constexpr std::size_t mostFunctions = 50; // in braces, within each other
 
 static bool isOfWord(char16_t unit)
 {
@@ -61,12 +64,24 @@ static std::size_t lengthOfComment(std::u16string_view text)
 {
     const std::size_t end = text.find(u"*/", 2);
     const std::u16string_view content = text.substr(2, end - 2);
-    // Some servers have comments within comments, or run "/*!50000 …*/" and "/*M!…*/".
-    return end == text.npos || content.find(u"/*") != content.npos || content.find(u'!') < 2 ? 0 : end + 2;
+    // Some servers have comments within comments, or run "/*!50000 …*/" and "/*M!…*/". PostgreSQL's driver takes "/*/"
+    // for a whole comment.
+    const bool isReadAlike =
+        content.find(u"/*") == content.npos && content.find(u'!') >= 2 && !content.starts_with(u'/');
+    return end != text.npos && isReadAlike ? end + 2 : 0;
+}
+
+// PostgreSQL's driver puts quotes around what begins with a number in "{fn convert(…, SQL_CHAR)}", and so ends them
+// where a text in it begins.
+static bool canBeNumber(std::u16string_view argument)
+{
+    const bool isWord = !argument.empty() && isOfWord(argument.front());
+    return isWord ? argument.front() >= u'0' && argument.front() <= u'9'
+                  : argument.substr(0, 1).find_first_of(u"'\"({?") == argument.npos;
 }
 
 // Of "{d '2026-12-31'}", "{fn ucase(", "{call " or "{oj ". PostgreSQL's driver leaves out other braces, and joins what
-// stands beside them.
+// stands beside them. It cuts long dates, and takes what stands behind "{fn pi}" for a part of the name.
 static std::size_t lengthOfEscape(std::u16string_view text)
 {
     std::u16string_view rest = skip(text.substr(1), whitespace);
@@ -74,10 +89,14 @@ static std::size_t lengthOfEscape(std::u16string_view text)
     rest = skip(rest.substr(kind.size()), whitespace);
     if (isOneOf(kind, {u"D", u"T", u"TS"}) && rest.starts_with(u'\'')) {
         rest = skip(rest.substr(1), u"0123456789-:. ");
-        return rest.starts_with(u"'}") ? text.size() - rest.size() + 2 : 0;
+        const std::size_t length = text.size() - rest.size() + 2;
+        return rest.starts_with(u"'}") && length <= longestMoment ? length : 0;
     }
     const std::u16string_view name = readWord(rest);
-    const bool isFunction = !name.empty() && isOneOf(kind, {u"FN"}) && rest.substr(name.size()).starts_with(u'(');
+    const std::u16string_view behind = skip(rest.substr(name.size()), whitespace);
+    const bool isFunction = !name.empty() && !canBeNumber(name) && isOneOf(kind, {u"FN"})
+        && (behind.starts_with(u'(') || (behind.starts_with(u'}') && behind.size() < rest.size() - name.size()))
+        && !(isOneOf(name, {u"CONVERT"}) && canBeNumber(skip(behind.substr(1), whitespace)));
     const bool hasName = !name.empty() || rest.starts_with(u'"') || rest.starts_with(u'`');
     return isFunction || (hasName && isOneOf(kind, {u"CALL", u"OJ"})) ? text.size() - rest.size() : 0;
 }
@@ -112,6 +131,9 @@ static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view bef
         return lengthOfEscape(sql);
     if (first == u'?')
         return joinsValue(before) ? 0 : 1;
+    // PostgreSQL's driver replaces this together with the sign behind it, which may be a quote.
+    if (plat::equalsIgnoreCase(sql.substr(0, 10), u"@@identity"))
+        return 0;
     const bool joins =
         first == u'}' && !before.ends_with(u')') && sql.substr(1, 1).find_first_not_of(u" \t\r\n\v\f,);") != sql.npos;
     return first == u'\\' || first == u'$' || joins ? 0 : 1;
@@ -218,6 +240,38 @@ static bool isListed(std::u16string_view code, Syntax syntax)
         || isOneOf(plat::trim(code, whitespace), {u"BEGIN", u"END"});
 }
 
+// PostgreSQL's driver writes beyond its memory if a function in braces has more arguments or stands within too many
+// others. It also counts further pairs of brackets. It can crash at "{? = call f()}", too, as nothing is bound for the
+// result.
+static bool canCrashDriver(const Code& code)
+{
+    struct Function {
+        int depth = 0;
+        int arguments = 0;
+    };
+    std::vector<Function> open;
+    const std::u16string_view text = code.text;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == u'{') {
+            const std::u16string_view content = skip(text.substr(i + 1), whitespace);
+            if (content.starts_with(u'?'))
+                return true;
+            if (isOneOf(readWord(content), {u"FN"}))
+                open.emplace_back();
+        }
+        if (open.empty())
+            continue;
+        Function& function = open.back();
+        function.depth += (text[i] == u'(') - (text[i] == u')');
+        function.arguments += (text[i] == u',' && function.depth == 1) || (text[i] == u')' && function.depth == 0);
+        if (i >= code.doubt || function.arguments > mostArguments || open.size() > mostFunctions)
+            return true;
+        if (text[i] == u'}' && function.depth == 0)
+            open.pop_back();
+    }
+    return false;
+}
+
 QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
 {
     auto refuse = [](std::u16string_view statement) {
@@ -227,13 +281,10 @@ QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
     };
     if (runsText(sql))
         return refuse(runner);
-    const std::u16string code = findCode(sql, syntax).text;
-    std::u16string_view rest = code;
-    for (std::size_t i = rest.find(u'{'); i != rest.npos; i = rest.find(u'{', i + 1)) {
-        // Nothing is bound for the result of "{? = call f()}", and PostgreSQL's driver can crash.
-        if (syntax == Syntax::ofPostgreSQL && skip(rest.substr(i + 1), whitespace).starts_with(u'?'))
-            return refuse(rest.substr(i));
-    }
+    const Code code = findCode(sql, syntax);
+    if (syntax == Syntax::ofPostgreSQL && canCrashDriver(code))
+        return refuse(std::u16string_view(code.text).substr(code.text.find(u'{')));
+    std::u16string_view rest = code.text;
     while (!rest.empty()) {
         const std::u16string_view statement = rest.substr(0, rest.find(u';'));
         rest.remove_prefix(std::min(statement.size() + 1, rest.size()));

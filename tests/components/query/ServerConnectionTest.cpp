@@ -817,7 +817,7 @@ TEST(ServerStatements, onlyReadAndChangeData)
     auto isRefused = [](std::u16string_view statement, Syntax syntax) {
         return QERefuseUnlistedStatements(statement, syntax).failed();
     };
-    for (const std::u16string_view statement : {
+    for (const std::u16string& statement : std::vector<std::u16string> {
              u"set password = password('x')",
              u"SET @a = 1, PASSWORD = 'x'",
              u"/* x */ set/**/password for current_user = 'x'",
@@ -873,6 +873,14 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"show grants",
              u"show /*!50000grants */ for current_user",
              u"show create -- x\n user",
+             // What PostgreSQL's driver replaces can take quotes away, or add some.
+             u"select @@Identity'; drop user reader; --'",
+             u"select {fn convert(1 + '; drop user reader; --', SQL_CHAR)}",
+             u"select { fn Convert( -n || '; drop user reader; --', SQL_CHAR)}",
+             u"select {fn pi},'" + std::u16string(64, u'1') + u"', '; drop user reader; --'",
+             u"select {fn convert({fn 1('; drop user reader; --')}, SQL_CHAR)}",
+             u"select /*/ ' */ '; drop user reader; --'",
+             u"select {d '" + std::u16string(128, u'1') + u"'}, '; drop user reader; --'",
          }) {
         for (const Syntax syntax : {Syntax::ofPostgreSQL, Syntax::ofMySQL})
             EXPECT_TRUE(isRefused(statement, syntax)) << KTString(statement).toUtf8();
@@ -896,13 +904,27 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"{ call own.list }",
              u"select стоимость_продукта_итог from t",
              u"select `Имя`, 'it\\'s', group_concat(role separator '; ') as roles from t",
+             u"select {fn convert({fn now()}, SQL_CHAR)}, {fn convert ('1; 2', SQL_INTEGER)}, {fn now }, {ts "
+             u"'2026-12-31 "
+             u"10:00:00'} /* ; */",
              u"set @a = '{\"role\": {\"create\": [1]}}'; select {fn ucase(user)}, {d '2026-12-31'} from t where a ~ "
              u"'x{2}y;'",
          }) {
         for (const Syntax syntax : {Syntax::ofPostgreSQL, Syntax::ofMySQL, Syntax::standard})
             EXPECT_FALSE(isRefused(statement, syntax)) << KTString(statement).toUtf8();
     }
-    EXPECT_TRUE(isRefused(u"{call f({ ? = call g()})}", Syntax::ofPostgreSQL)) << "The driver can crash.";
+    std::u16string nested = u"select 1";
+    for (int i = 0; i < 10'000; ++i)
+        nested.replace(7, 0, u"{fn f(");
+    for (const std::u16string& statement : std::vector<std::u16string> {
+             nested,
+             u"{call f({ ? = call g()})}",
+             u"select {fn f(1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16)}",
+             u"select {fn f(1)()()()()()()()()()()()()()()()}",
+             u"select '\\', { fn f({fn g(1)},'}',3,4,5,6,7,8,9,10,11,12,13,14,15,16)}",
+         })
+        EXPECT_TRUE(isRefused(statement, Syntax::ofPostgreSQL)) << "The driver can crash.";
+    EXPECT_FALSE(isRefused(u"select {fn f(1,2,3,4,5,6,7,8,9,10,11,12,13,14,g(',', 15))},1,2", Syntax::ofPostgreSQL));
     for (const std::u16string_view statement :
         {u"select 1 as `\u00E9`; select '`; drop user reader; -- '", u"select '\u00E9\\\\', '; drop user reader; -- '"})
         EXPECT_TRUE(isRefused(statement, Syntax::ofMySQL)) << "as GBK";
@@ -1006,7 +1028,7 @@ TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
         // The server takes the second line for a part of the text that begins in the first, and its backslash for an
         // escape. So to the server, the value isn't where the driver sees it, or has escapes itself.
         for (const char16_t* statement : {u"select E'a'\n'\\', {?P} as n, ' as m --'", u"select E'a' -- b\n {?P} as n",
-                 u"select e{?P} as n", u"select 1E{?P} as n"}) {
+                 u"select e{?P} as n", u"select 1E{?P} as n", u"select /*/ ' */ '?' as n, {?P} as m, ''"}) {
             const QERef<QETable> command = connection->makeCommandTable(u"c", KTString(u"select 1 n; ") + statement);
             command->addParameter(u"P", QEType::string).setValue(u"\\' as n; drop table \"\u4E01\\\\'; select\"; --");
             EXPECT_THAT(read(*command), testing::HasSubstr("a parameter can't stand behind"))
