@@ -131,9 +131,6 @@ static std::size_t lengthOfNext(std::u16string_view sql, std::u16string_view bef
         return lengthOfEscape(sql);
     if (first == u'?')
         return joinsValue(before) ? 0 : 1;
-    // PostgreSQL's driver replaces this together with the sign behind it, which may be a quote.
-    if (plat::equalsIgnoreCase(sql.substr(0, 10), u"@@identity"))
-        return 0;
     const bool joins =
         first == u'}' && !before.ends_with(u')') && sql.substr(1, 1).find_first_not_of(u" \t\r\n\v\f,);") != sql.npos;
     return first == u'\\' || first == u'$' || joins ? 0 : 1;
@@ -240,24 +237,29 @@ static bool isListed(std::u16string_view code, Syntax syntax)
         || isOneOf(plat::trim(code, whitespace), {u"BEGIN", u"END"});
 }
 
-// PostgreSQL's driver writes beyond its memory if a function in braces has more arguments or stands within too many
-// others. It also counts further pairs of brackets. It can crash at "{? = call f()}", too, as nothing is bound for the
-// result.
-static bool canCrashDriver(const Code& code)
+// Returns where PostgreSQL's driver can crash. It writes beyond its memory if a function in braces has more arguments
+// or stands within too many others, and also counts further pairs of brackets. Nothing is bound for the result of
+// "{? = call f()}". For "@@identity", it reads beyond the columns of the table of the last INSERT. It also replaces the
+// sign behind that, which may be a quote.
+static std::size_t findCrash(const Code& code)
 {
+    constexpr std::u16string_view identity = u"@@identity";
     struct Function {
+        std::size_t start;
         int depth = 0;
         int arguments = 0;
     };
     std::vector<Function> open;
     const std::u16string_view text = code.text;
     for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == u'@' && plat::equalsIgnoreCase(text.substr(i, identity.size()), identity))
+            return i;
         if (text[i] == u'{') {
             const std::u16string_view content = skip(text.substr(i + 1), whitespace);
             if (content.starts_with(u'?'))
-                return true;
+                return i;
             if (isOneOf(readWord(content), {u"FN"}))
-                open.emplace_back();
+                open.push_back({i});
         }
         if (open.empty())
             continue;
@@ -265,11 +267,11 @@ static bool canCrashDriver(const Code& code)
         function.depth += (text[i] == u'(') - (text[i] == u')');
         function.arguments += (text[i] == u',' && function.depth == 1) || (text[i] == u')' && function.depth == 0);
         if (i >= code.doubt || function.arguments > mostArguments || open.size() > mostFunctions)
-            return true;
+            return function.start;
         if (text[i] == u'}' && function.depth == 0)
             open.pop_back();
     }
-    return false;
+    return text.npos;
 }
 
 QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
@@ -282,9 +284,9 @@ QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)
     if (runsText(sql))
         return refuse(runner);
     const Code code = findCode(sql, syntax);
-    if (syntax == Syntax::ofPostgreSQL && canCrashDriver(code))
-        return refuse(std::u16string_view(code.text).substr(code.text.find(u'{')));
     std::u16string_view rest = code.text;
+    if (const std::size_t crash = findCrash(code); syntax == Syntax::ofPostgreSQL && crash != rest.npos)
+        return refuse(rest.substr(crash));
     while (!rest.empty()) {
         const std::u16string_view statement = rest.substr(0, rest.find(u';'));
         rest.remove_prefix(std::min(statement.size() + 1, rest.size()));

@@ -874,7 +874,6 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"show /*!50000grants */ for current_user",
              u"show create -- x\n user",
              // What PostgreSQL's driver replaces can take quotes away, or add some.
-             u"select @@Identity'; drop user reader; --'",
              u"select {fn convert(1 + '; drop user reader; --', SQL_CHAR)}",
              u"select { fn Convert( -n || '; drop user reader; --', SQL_CHAR)}",
              u"select {fn pi},'" + std::u16string(64, u'1') + u"', '; drop user reader; --'",
@@ -919,6 +918,7 @@ TEST(ServerStatements, onlyReadAndChangeData)
     for (const std::u16string& statement : std::vector<std::u16string> {
              nested,
              u"{call f({ ? = call g()})}",
+             u"select @@Identity'; drop user reader; --'",
              u"select {fn f(1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16)}",
              u"select {fn f(1)()()()()()()()()()()()()()()()}",
              u"select '\\', { fn f({fn g(1)},'}',3,4,5,6,7,8,9,10,11,12,13,14,15,16)}",
