@@ -237,15 +237,22 @@ static bool isListed(std::u16string_view code, Syntax syntax)
         || isOneOf(plat::trim(code, whitespace), {u"BEGIN", u"END"});
 }
 
-// Returns where PostgreSQL's driver can crash. It writes beyond its memory if a function in braces has more arguments
-// or stands within too many others, and also counts further pairs of brackets. Nothing is bound for the result of
-// "{? = call f()}". For "@@identity", it reads beyond the columns of the table of the last INSERT. It also replaces the
-// sign behind that, which may be a quote.
+// How many arguments PostgreSQL's driver takes from a function in braces, whether it has them or not.
+static int countNeededArguments(std::u16string_view function)
+{
+    return isOneOf(function, {u"INSERT"}) ? 4 : isOneOf(function, {u"TIMESTAMPADD", u"TIMESTAMPDIFF"}) ? 3 : 0;
+}
+
+// Returns where PostgreSQL's driver can crash. It reads or writes beyond its memory if a function in braces has too few
+// or too many arguments or stands within too many others, and also counts further pairs of brackets. Nothing is bound
+// for the result of "{? = call f()}". For "@@identity", it reads beyond the columns of the table of the last INSERT. It
+// also replaces the sign behind that, which may be a quote.
 static std::size_t findCrash(const Code& code)
 {
     constexpr std::u16string_view identity = u"@@identity";
     struct Function {
         std::size_t start;
+        int needed;
         int depth = 0;
         int arguments = 0;
     };
@@ -258,8 +265,10 @@ static std::size_t findCrash(const Code& code)
             const std::u16string_view content = skip(text.substr(i + 1), whitespace);
             if (content.starts_with(u'?'))
                 return i;
-            if (isOneOf(readWord(content), {u"FN"}))
-                open.push_back({i});
+            if (const std::u16string_view kind = readWord(content); isOneOf(kind, {u"FN"})) {
+                const std::u16string_view name = readWord(skip(content.substr(kind.size()), whitespace));
+                open.push_back({.start = i, .needed = countNeededArguments(name)});
+            }
         }
         if (open.empty())
             continue;
@@ -268,10 +277,13 @@ static std::size_t findCrash(const Code& code)
         function.arguments += (text[i] == u',' && function.depth == 1) || (text[i] == u')' && function.depth == 0);
         if (i >= code.doubt || function.arguments > mostArguments || open.size() > mostFunctions)
             return function.start;
-        if (text[i] == u'}' && function.depth == 0)
+        if (text[i] == u'}' && function.depth == 0) {
+            if (function.arguments < function.needed)
+                return function.start;
             open.pop_back();
+        }
     }
-    return text.npos;
+    return open.empty() ? text.npos : open.front().start;
 }
 
 QECode QERefuseUnlistedStatements(std::u16string_view sql, Syntax syntax)

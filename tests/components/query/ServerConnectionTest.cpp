@@ -903,7 +903,8 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"{ call own.list }",
              u"select стоимость_продукта_итог from t",
              u"select `Имя`, 'it\\'s', group_concat(role separator '; ') as roles from t",
-             u"select {fn convert({fn now()}, SQL_CHAR)}, {fn convert ('1; 2', SQL_INTEGER)}, {fn now }, {ts "
+             u"select {fn convert({fn now()}, SQL_CHAR)}, {fn convert ('1; 2', SQL_INTEGER)}, {fn now }, {fn "
+             u"insert('a', 1, 1, 'b')}, {ts "
              u"'2026-12-31 "
              u"10:00:00'} /* ; */",
              u"set @a = '{\"role\": {\"create\": [1]}}'; select {fn ucase(user)}, {d '2026-12-31'} from t where a ~ "
@@ -920,6 +921,9 @@ TEST(ServerStatements, onlyReadAndChangeData)
              u"{call f({ ? = call g()})}",
              u"select @@Identity'; drop user reader; --'",
              u"select {fn f(1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16)}",
+             u"select {fn insert('a', 1)}",
+             u"select {fn Insert ({fn concat('a', 'b')}, 1",
+             u"select {fn timestampadd(SQL_TSI_DAY)}",
              u"select {fn f(1)()()()()()()()()()()()()()()()}",
              u"select '\\', { fn f({fn g(1)},'}',3,4,5,6,7,8,9,10,11,12,13,14,15,16)}",
          })
