@@ -1003,6 +1003,13 @@ TEST_F(ServerConnection, refusesMarkersThatOnlyTheServerKnows)
     EXPECT_EQ(read(*connection->makeCommandTable(u"c", u"select '$1' || \"a$1\" n from (select 2 \"a$1\") t")), "$12 ");
 }
 
+// The driver would refuse it itself and stay locked, so that another thread would wait for ever.
+TEST_F(ServerConnection, givesMariaDbsDriverNoTextThatIsTooShort)
+{
+    useMariaDb();
+    EXPECT_THAT(read(*connection->makeCommandTable(u"c", u"end")), testing::HasSubstr("no statement"));
+}
+
 TEST_F(ServerConnection, compressesNothing)
 {
     connection = connect(DatabaseServer::mariaDb().getConnectionText() + ";Option=2048");
