@@ -116,7 +116,7 @@ static bool isServerName(std::u16string_view name)
 
 // "Option" is a sum of switches, the same for MariaDB and MySQL. These numbers of bits change how the driver describes
 // and fetches data. The others make it read the passwords in my.cnf, write logs or use a pipe. With 11, which
-// compresses, MariaDB's client library soon loses its place in the answers, and waits for ever or fills the memory.
+// compresses, MariaDB's client library soon loses its place in the replies, and waits for ever or fills the memory.
 static std::optional<KTString> keepHarmlessSwitches(const KTString& value)
 {
     static constexpr int harmless[] = {
