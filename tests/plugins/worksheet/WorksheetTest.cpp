@@ -31,6 +31,18 @@ protected:
         return judge(output, expression);
     }
 
+    // Begins a new report whose definition can have what only stored reports have.
+    Ref<RDReportDocumentProxy> startWithDefinition()
+    {
+        Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
+        report = Late(proxy->getInterface<IReport>());
+        options = report(u"ExportOptions");
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DiskFileName", text(output));
+        report(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+        return proxy;
+    }
+
     void addTotal(const char16_t* code, VXSummaryType type) const
     {
         sized(section(code)(u"AddSummaryFieldObject", u"{items.price}", std::int32_t {type}, 1440, 0));
@@ -1972,12 +1984,7 @@ TEST_F(Worksheet, aTextBeforeAPriceInItsFrameStaysThere)
 // No host can set a display string, but stored reports have them.
 TEST_F(Worksheet, wordsInThePlaceOfAValueAreTexts)
 {
-    const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
-    report = Late(proxy->getInterface<IReport>());
-    options = report(u"ExportOptions");
-    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
-    options.put(u"DiskFileName", text(output));
-    report(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    const Ref<RDReportDocumentProxy> proxy = startWithDefinition();
     const std::pair<const char16_t*, const char16_t*> cases[] = {{u"{items.price}", u"'1K'"},
         {u"{items.price}", u"ToText({items.price}, 2)"}, {u"{items.day}", u"'Q1 2024'"},
         {u"{items.day}", u"ToText({items.day}, 'dd.MM.yyyy')"}};
@@ -2009,12 +2016,7 @@ TEST_F(Worksheet, pathsHaveRoomForTheLinesOfOtherPrograms)
 
 TEST_F(Worksheet, framesOfLabelsKeepTheirGaps)
 {
-    const Ref<RDReportDocumentProxy> proxy = CMApplication::create()->newReport().take();
-    report = Late(proxy->getInterface<IReport>());
-    options = report(u"ExportOptions");
-    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
-    options.put(u"DiskFileName", text(output));
-    report(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    const Ref<RDReportDocumentProxy> proxy = startWithDefinition();
     for (const char16_t* code : {u"RH", u"PH", u"RF", u"PF"})
         section(code).put(u"Height", 0);
     section(u"D").put(u"Height", 600);
