@@ -206,7 +206,7 @@ TEST_F(Pdf, isDrawnByGhostscript)
     for (const char16_t* face : {u"MS Gothic", u"Stripes VF"}) {
         const auto draw = text({.height = -90, .face = face}, face[0] == u'M' ? u"日本語" : u"HOTEL");
         write(smallPage, draw);
-        EXPECT_EQ(outputOf("gs -q -r144 -sDEVICE=png16m -dTextAlphaBits=4 -o " + folder / "page.png" + " " + path), "");
+        ASSERT_EQ(outputOf("gs -q -r144 -sDEVICE=png16m -dTextAlphaBits=4 -o " + folder / "page.png" + " " + path), "");
         const std::string file = contentOf(folder / "page.png");
         Bitmap expected = whiteBitmap(400, 200);
         draw(*createBitmapSurface(expected));
@@ -302,7 +302,9 @@ TEST_F(Pdf, aLightLogoHasNoDarkEdges)
         if (std::hypot(i / 90 - 45, i % 90 - 45) < 40)
             disc.pixels[i] = 0xFFFFE066;
         else
-            disc.pixels[i] = i / 90 < 3 ? 0xFFFFFFFF : i % 90 == 0 ? 0x01000000 : 0; // a barely visible line at the left
+            disc.pixels[i] = i / 90 < 3 ? 0xFFFFFFFF
+                : i % 90 == 0           ? 0x01000000
+                                        : 0; // a barely visible line at the left
     }
     write(smallPage, [&](Surface& surface) {
         surface.drawBitmap(disc, {0, 0, 90, 90}, {20, 20, 157, 157}, Smooth::yes);
