@@ -638,13 +638,21 @@ QEFit QESelectWriter::writeOtherField(
 // Says the same as the comparison before it, or less, in a way for which databases use an index.
 void QESelectWriter::writeTextRange(const QEField& field, std::u16string_view low, std::u16string_view lastSuffix)
 {
+    constexpr std::u16string_view signsOfNumbers = u"0123456789+-.e";
     const auto* column = QEFieldAs<QETableField>(&field);
     if (low.empty() || !m_loaded.empty() || !column)
         return;
+    const bool canBeNumber =
+        !m_dialect.numberFunction.isEmpty() && low.find_first_not_of(signsOfNumbers) == std::u16string_view::npos;
     if (m_query.getOptions().textCase == KTCase::exact || !hasCase(low)) {
-        m_out << u" AND ";
+        m_out << (canBeNumber ? u" AND (" : u" AND ");
         writeBetween(field, low, KTString(low) + lastSuffix);
-    } else if (!m_dialect.caselessCollation.isEmpty()) { // which orders its indexes by code point
+        if (canBeNumber) { // Numbers among the texts of a column are less than any text.
+            m_out << u" OR ";
+            writeField(field);
+            m_out << u" < '')";
+        }
+    } else if (!m_dialect.caselessCollation.isEmpty() && !canBeNumber) { // which orders its indexes by code point
         writeCaselessRanges(*column, low, lastSuffix);
     }
 }

@@ -262,6 +262,19 @@ TEST(Query, takesValuesForWhatTheirColumnDeclares)
     ask(file.getPath(), QEGetDrivers(), asked);
 }
 
+TEST(Query, findsNumbersAmongTheTextsOfAColumn)
+{
+    DataFile file("create table t (id integer, code, number string); create index codes on t(code);"
+                  "insert into t values (1, '4711', '4711'), (2, 4711, 4711), (3, '47-A', '47-A'), (4, -4.5, '-4.5')");
+    const Question asked[] = {
+        {{"t", "--field", "id", "--sort", "id", "--where", "code = 4711"}, "1|2"},
+        {{"t", "--field", "id", "--sort", "id", "--where", "code starts 47"}, "1|2|3"},
+        {{"t", "--field", "id", "--sort", "id", "--where", "code starts -4", "--ignore-case"}, "4"},
+        {{"t", "--field", "id", "--where", "number starts -4"}, "4"},
+    };
+    ask(file.getPath(), QEGetDrivers(), asked);
+}
+
 TEST(Query, findsTheGreatestNumberWhereTheDriverCallsItAText)
 {
     DataFile file("create table t (g integer, n integer); insert into t values (1, 5), (1, 7), (2, 3)");
