@@ -55,6 +55,7 @@ private:
         std::vector<bool> isTaken; // by column
     };
     bool isReadable(const xls::Cell&, const pages::Object&, std::size_t column, const RowPlace&);
+    bool hasColumn(const pages::Object&, const RowPlace&) const; // of its own
     std::size_t putCell(xls::Block&, const pages::Object&, std::size_t column, RowPlace&);
     struct Reach {
         std::size_t first, last; // column
@@ -83,6 +84,7 @@ private:
     bool m_wantsRepeated = true; // of the headings in subreports
     const bool m_hasHeadings; // the names of the fields below
     Records m_columnObjects;
+    std::size_t m_columnCount = 0; // of these and those of subreports
     std::vector<QPFObjectRecord> m_gridColumns; // which are these in a report without others
     std::map<std::u16string_view, std::size_t> m_columnsByName;
     // Each subreport may have objects of the same name, so its own name comes first. It is empty in the main report.
@@ -205,6 +207,10 @@ void RowLayout::arrange(const pages::Page& page, Sections sections, bool wantsRe
     const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const pages::Section* section) {
         return isPageHeader(section) && std::ranges::any_of(section->objects, showsText);
     });
+    for (const pages::Object& object : sections | std::views::transform(&pages::Section::objects) | std::views::join) {
+        const Columns own = getColumns(object.subreport ? &object : nullptr);
+        m_columnCount = std::max(m_columnCount, own.first + own.objects.size());
+    }
     for (const pages::Section* section : sections) {
         if (!m_wanted.chopsPageHeader || !isPageHeader(section)
             || (lastHeader != sections.rend() && section == *lastHeader))
@@ -214,19 +220,6 @@ void RowLayout::arrange(const pages::Page& page, Sections sections, bool wantsRe
         xls::Block block {.rows = {{}}, .pictures = std::exchange(m_picturesBelow, {})};
         add(block, {});
     }
-}
-
-// Whether a line stands beside the one above it, which begins higher only since its letters are larger.
-static bool areLevel(std::span<const pages::Object* const> above, std::span<const pages::Object* const> line)
-{
-    return std::ranges::all_of(line, [&](const pages::Object* object) {
-        const TwipRect words = findWords(*object);
-        return std::ranges::all_of(above, [&](const pages::Object* other) {
-            const TwipRect larger = findWords(*other);
-            return larger.bottom > std::midpoint(words.top, words.bottom)
-                && (larger.right <= words.left || words.right <= larger.left);
-        });
-    });
 }
 
 // Headings and totals stand in the columns of the details, so each line of them is a row. A record is one, unless gaps
@@ -513,6 +506,13 @@ void RowLayout::addRow(const Objects& objects, const pages::Section& section, co
     add(block, sources);
 }
 
+bool RowLayout::hasColumn(const pages::Object& object, const RowPlace& place) const
+{
+    return !m_wanted.keepsPositions
+        && std::ranges::any_of(getColumns(place.subreport).objects,
+            [&](const QPFObjectRecord* column) { return column->name == object.name.view(); });
+}
+
 // Returns the column in which the object's cell begins.
 std::size_t RowLayout::putCell(xls::Block& block, const pages::Object& object, std::size_t column, RowPlace& place)
 {
@@ -522,8 +522,7 @@ std::size_t RowLayout::putCell(xls::Block& block, const pages::Object& object, s
     if (text && (object.continues || (!m_wanted.keepsFormats && reachesOverPaper(*text, column))))
         cell.style.overflow = xls::Style::Overflow::wraps;
     // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
-    const bool decides =
-        isValue(object) || (object.field && m_columnObjects.empty()) || m_columnsByName.contains(object.name.view());
+    const bool decides = isValue(object) || (object.field && m_columnObjects.empty()) || hasColumn(object, place);
     const bool isDetail = place.section.kind == pages::Section::Kind::detail;
     const bool isInTable =
         isDetail && place.objects.size() > 1 && object.rect.width() < m_page->printableSize.width / 2;
@@ -651,9 +650,16 @@ void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, c
         m_cells.cutAsOnPage(block.rows, {0, 0, column, column}, *source.object);
     }
     if (const pages::Colour background = place.section.background; background != pages::noColour) {
-        if (!m_wanted.keepsPositions)
-            cells.resize(std::max(cells.size(), m_columnObjects.size()));
-        paint(block.rows, {.lastColumn = cells.size() - 1}, {.background = background});
+        std::size_t first = 0, end = cells.size();
+        if (!m_wanted.keepsPositions) {
+            const Columns own = getColumns(place.subreport);
+            first = own.first;
+            end = std::max(end, place.subreport ? own.first + own.objects.size() : m_columnCount);
+            while (isCovered(end, place.section.rect, {m_columnObjects}))
+                ++end;
+            cells.resize(end);
+        }
+        paint(block.rows, {.firstColumn = first, .lastColumn = end - 1}, {.background = background});
     }
     paintBehind(block, {sources.begin(), sources.end()}, place);
     for (const CellSource& source : sources) {

@@ -25,4 +25,16 @@ bool holdsOthers(const pages::Object& text, const pages::Section& section)
     });
 }
 
+bool areLevel(std::span<const pages::Object* const> above, std::span<const pages::Object* const> line)
+{
+    return std::ranges::all_of(line, [&](const pages::Object* object) {
+        const TwipRect words = findWords(*object);
+        return std::ranges::all_of(above, [&](const pages::Object* other) {
+            const TwipRect larger = findWords(*other);
+            return larger.bottom > std::midpoint(words.top, words.bottom)
+                && (larger.right <= words.left || words.right <= larger.left);
+        });
+    });
+}
+
 } // namespace worksheet

@@ -1296,6 +1296,27 @@ TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
     EXPECT_THAT(read(vxEFTExcel80Tabular), testing::EndsWith("'Id'|'Price' / 1|1234.5 / 2|-0.125 / 3|7 / |1234.5"));
 }
 
+// It begins below the second of three narrow columns, and ends behind the last one.
+TEST_F(Worksheet, aSubreportHasRoomAndColoursForItsOwnColumns)
+{
+    placeText(u"RH", u"Heading");
+    const Late subreport = section(u"RF")(u"AddSubreportObject", u"Kinds", 1440, 0);
+    subreport.put(u"Width", 7000);
+    const Late inner = subreport(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    inner(u"Sections")[u"RH"](u"AddTextObject", u"Inner heading", 0, 0);
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.id}", 0, 0).put(u"Width", 1400);
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.kind}", 1440, 0).put(u"Width", 2880);
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.day}", 4500, 0).put(u"Width", 1400);
+    for (const Late& coloured : {section(u"RH"), inner(u"Sections")[u"RH"]})
+        coloured.put(u"BackColor", 0x80E0F0);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular,
+                  "[[book.xf_list[sheet.cell_xf_index(find(text)[0], c)].background.fill_pattern for c in range(4)] "
+                  "for text in ('Heading', 'Inner heading')], widths()"),
+        "([[1, 1, 1, 1], [0, 1, 1, 1]], [10, 10, 20, 10])");
+}
+
 TEST_F(Worksheet, rowsOfASubreportAreEquallyHighBesideColouredFigures)
 {
     details().put(u"Suppress", true);
