@@ -522,8 +522,9 @@ std::size_t RowLayout::putCell(xls::Block& block, const pages::Object& object, s
     if (text && (object.continues || (!m_wanted.keepsFormats && reachesOverPaper(*text, column))))
         cell.style.overflow = xls::Style::Overflow::wraps;
     // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
-    const bool decides = isValue(object) || (object.field && m_columnObjects.empty()) || hasColumn(object, place);
     const bool isDetail = place.section.kind == pages::Section::Kind::detail;
+    const bool isColumn = (isDetail && isValue(object)) || hasColumn(object, place);
+    const bool decides = isValue(object) || (object.field && m_columnObjects.empty()) || isColumn;
     const bool isInTable =
         isDetail && place.objects.size() > 1 && object.rect.width() < m_page->printableSize.width / 2;
     if (m_wanted.keepsFormats && text && !decides && !isInTable && !isReadable(cell, object, column, place))
@@ -534,11 +535,11 @@ std::size_t RowLayout::putCell(xls::Block& block, const pages::Object& object, s
     const bool showsFrame =
         object.border.isVisible() || cell.style.alignment == centre || cell.style.alignment == justified;
     const auto [first, last] =
-        isNote || (showsFrame && !decides) ? findReach(object, isNote, column, place) : Reach {column, column};
+        isNote || (showsFrame && !isColumn) ? findReach(object, isNote, column, place) : Reach {column, column};
     if (last > first) {
         block.mergedRanges.push_back({0, 0, first, last});
-        if (isNote)
-            widenColumns(first, last, object.rect.width() / 2); // of a narrow table
+        if (isNote || decides) // A note is wider than a narrow table.
+            widenColumns(first, last, decides ? m_cells.getNeededWidth(cell, object) : object.rect.width() / 2);
         if (cell.style.overflow == xls::Style::Overflow::spills) // which merged cells never do
             cell.style.overflow = xls::Style::Overflow::shrinks;
     } else if (decides || wraps) {
@@ -597,38 +598,35 @@ void RowLayout::makeRoomForTexts(
 }
 
 // A colour behind texts, such as that of a heading bar, fills the columns that it covers on the page, and goes on
-// between the texts. What stands beside it on the page interrupts it.
+// between the texts, also in a row that has all of its own at the side. These interrupt it.
 void RowLayout::paintBehind(xls::Block& block, std::vector<CellSource> sources, const RowPlace& place)
 {
-    std::vector<xls::Cell>& cells = block.rows[0].cells;
     const Columns own = getColumns(place.subreport);
+    const std::size_t count = std::max(m_columnCount, place.isTaken.size());
+    std::vector<xls::Cell>& cells = block.rows[0].cells;
     std::ranges::sort(sources, {}, &CellSource::column);
+    TwipRect row;
+    for (const CellSource& source : sources)
+        row = row.unionWith(findWords(*source.object));
     auto paintAround = [&](const TwipRect& rect, const pages::Border& border) {
-        if (border.background == pages::noColour)
-            return;
         auto standsOnIt = [&](const CellSource& source) {
             return !source.object->rect.intersectionWith(rect).isEmpty() && !hasOnlyBlanks(*source.object)
                 && liesIn(findWords(*source.object), rect);
         };
-        auto paintColumns = [&](std::size_t first, std::size_t last) {
-            cells.resize(std::max(cells.size(), last + 1));
-            paint(block.rows, {0, 0, first, last}, {.background = border.background});
-        };
-        const CellSource* before = nullptr;
-        for (auto source = sources.begin(); source != sources.end(); ++source) {
-            if (!standsOnIt(*source)) {
-                before = nullptr;
+        const bool isAtSide = row.top >= rect.top && row.bottom <= rect.bottom;
+        if (border.background == pages::noColour || (!isAtSide && std::ranges::none_of(sources, standsOnIt)))
+            return;
+        bool isOn = false; // the last text
+        for (std::size_t column = 0, next = 0; column < count; ++column) {
+            const bool isText = next < sources.size() && sources[next].column <= column;
+            if (isText)
+                isOn = standsOnIt(sources[next++]);
+            const bool goesOn = isOn && (isText || (next < sources.size() && standsOnIt(sources[next])));
+            const bool isFree = isOn || column >= place.isTaken.size() || !place.isTaken[column];
+            if (!goesOn && (isText || !isFree || !isCovered(column, rect, own)))
                 continue;
-            }
-            std::size_t first = before ? before->column : source->column, last = source->column;
-            const std::size_t end = std::next(source) == sources.end() ? xls::maxColumns : std::next(source)->column;
-            const std::size_t start = source == sources.begin() ? 0 : std::prev(source)->column + 1;
-            while (first > start && isCovered(first - 1, rect, own))
-                --first;
-            while (last + 1 < end && isCovered(last + 1, rect, own))
-                ++last;
-            paintColumns(first, last);
-            before = &*source;
+            cells.resize(std::max(cells.size(), column + 1));
+            paint(block.rows, {0, 0, column, column}, {.background = border.background});
         }
     };
     const pages::Content& content = place.subreport ? *place.subreport->subreport : *m_page;

@@ -1866,6 +1866,31 @@ TEST_F(Worksheet, theColourBehindHeadingsTakesNoColumn)
     EXPECT_EQ(judge(output, "[style(text).background.fill_pattern for text in ('Name', 'Unit price')]"), "[1, 1]");
 }
 
+// A figure, a gap and a label, all on one colour.
+TEST_F(Worksheet, aTileLiesOverItsColumnsInEachLineBesideIt)
+{
+    section(u"RH").put(u"Height", 1000);
+    for (Twips top = 0; const char16_t* line : {u"Quay Street", u"Bristol", u"UK"}) {
+        placeText(u"RH", line).put(u"Top", top);
+        top += 300;
+    }
+    const Late tile = placeText(u"RH", u" ", 1440);
+    tile.put(u"Height", 840);
+    tile.put(u"BackColor", 0x604020);
+    const Late figure = section(u"RH")(u"AddSummaryFieldObject", u"{items.price}", +vxSTMaximum, 1440, 0);
+    const Late label = placeText(u"RH", u"Dearest", 1440);
+    label.put(u"Top", 600);
+    for (const Late& object : {tile, figure, label}) {
+        object.put(u"Width", 2880);
+        object.put(u"HorAlignment", +vxHorCenterAlign);
+    }
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular,
+                  "[[book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern for c in range(3)] "
+                  "for r in range(4)], sheet.merged_cells"),
+        "([[0, 1, 1], [0, 1, 1], [0, 1, 1], [0, 0, 0]], [(0, 1, 1, 3), (2, 3, 1, 3)])");
+}
+
 TEST_F(Worksheet, theSecondLineOfARecordStandsBehindWhatItLiesUnder)
 {
     details().put(u"Height", 600);
