@@ -78,7 +78,8 @@ public:
     Ref<ISubreportObject> addSubreport(std::u16string_view name, Column); // an empty one, without a border
     // A line between rows that may grow belongs to their top: what grows doesn't move it.
     void addLine(std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour);
-    // A chart of groups shows a summary, "Sum ({@Net}, {sales.region})"; a chart of details sums a field itself.
+    // A chart of groups shows a summary, "Sum ({@Net}, {sales.region})"; a chart of details sums a field itself. It has
+    // bars until its put_GraphType takes vxRegularPieGraph, vxRegularLineGraph and the like.
     Ref<IGraphObject> addChart(
         VXGraphDataType, std::u16string_view value, std::u16string_view by, Column, std::int32_t height);
 

@@ -54,8 +54,55 @@ struct Place {
 // Where fields go into a text, from the last to the first, so that no position changes.
 using Fields = std::vector<Place>;
 
+// How long the longest line of a text is, in characters. A field reads as "[]", and counts as ten.
+double measure(const Engine& engine, ITextObject& object)
+{
+    const plat::Bstr text = engine.get(object, &ITextObject::get_Text);
+    std::size_t longest = 0, length = 0;
+    for (const char16_t letter : text.view()) {
+        length = letter == u'\n' ? 0 : length + (letter == u'[' ? 9 : 1);
+        longest = std::max(longest, length);
+    }
+    return static_cast<double>(longest);
+}
+
+// A text that had a line to itself keeps it, as far as there is room to the right.
+void makeRoom(const Engine& engine, ITextObject& object, double lengthBefore)
+{
+    const auto font = engine.get(object, &ITextObject::get_Font);
+    const double size = static_cast<double>(engine.get(*font, &IFontDisp::get_Size).tenThousandths) / 500; // twips
+    const std::int32_t left = engine.get(object, &ITextObject::get_Left);
+    const std::int32_t top = engine.get(object, &ITextObject::get_Top);
+    const std::int32_t width = engine.get(object, &ITextObject::get_Width);
+    const std::int32_t bottom = top + engine.get(object, &ITextObject::get_Height);
+    const auto wanted = static_cast<std::int32_t>(measure(engine, object) * size * 0.65); // capital letters are wide
+    const bool hadOneLine = lengthBefore * size * 0.5 <= width;
+    if (!hadOneLine || wanted <= width || engine.get(object, &ITextObject::get_HorAlignment) > vxLeftAlign
+        || engine.get(object, &ITextObject::get_TextRotationAngle) != vxRotate0
+        || engine.get(object, &ITextObject::get_RightLineStyle) != vxLSNoLine) // a cell of a table
+        return;
+
+    const Ref<ISection> section = engine.get(object, &ITextObject::get_Parent);
+    std::int32_t end = engine.get(*section, &ISection::get_Width);
+    for (const auto& item : getItems<plat::IDispatch>(engine, *engine.get(*section, &ISection::get_ReportObjects))) {
+        const auto other = plat::query<IReportObject>(item.get());
+        const std::int32_t otherTop = engine.get(*other, &IReportObject::get_Top);
+        const std::int32_t otherLeft = engine.get(*other, &IReportObject::get_Left);
+        const std::int32_t otherRight = otherLeft + engine.get(*other, &IReportObject::get_Width);
+        if (otherTop >= bottom || otherTop + engine.get(*other, &IReportObject::get_Height) <= top)
+            continue;
+        if (otherLeft > left)
+            end = std::min(end, otherLeft);
+        else if (otherRight > left + width) // a box around the text
+            end = std::min(end, otherRight);
+    }
+    constexpr std::int32_t gap = 60;
+    engine.check(object.put_Width(std::max(width, std::min(wanted, end - left - gap))));
+}
+
 void putText(const Engine& engine, ITextObject& object, const std::u16string& words, const Fields& fields)
 {
+    const double lengthBefore = measure(engine, object);
     const Properties font = readProperties(engine, *engine.get(object, &ITextObject::get_Font), fontMembers);
     const std::uint32_t colour = engine.get(object, &ITextObject::get_TextColor);
     engine.check(object.SetText(words));
@@ -77,6 +124,7 @@ void putText(const Engine& engine, ITextObject& object, const std::u16string& wo
             engine.check(element->put_ThousandsSeparators(false));
         }
     }
+    makeRoom(engine, object, lengthBefore);
 }
 
 template <typename FindLast>

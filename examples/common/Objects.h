@@ -47,7 +47,8 @@ Ref<Object> findObject(const Engine& engine, IReport& report, std::u16string_vie
 }
 
 // Replaces a text. It can hold fields: "{people.name}, {PrintDate}". A colon chooses the decimal places of a number,
-// which then has no separators of thousands: "Invoice {invoices.id:0}". A text that is too long for its line gets more.
+// which then has no separators of thousands: "Invoice {invoices.id:0}". A text that is too long for its line takes the
+// free room to its right, and then gets more lines.
 void setText(const Engine&, ITextObject&, std::u16string_view text);
 
 // Gives the texts, fields and charts of a report and its subreports another font. Texts that become too long for their

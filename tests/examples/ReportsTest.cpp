@@ -367,6 +367,14 @@ int main()
         design.addText(u"Zweite Fassung", {0, points(200)});
         design.startSection(u"GH1", points(14));
         design.addText(u"Bitte vergleichen Sie die Lieferung", {0, points(100)}); // takes two lines
+        design.appendSection(u"GH1", points(14));
+        const auto heading = design.addText(u"Artikel", {0, points(50)});
+        setText(engine, *heading, u"Ware nach Artikelnummer und {PrintDate}"); // finds room to its right
+        const auto narrow = design.addText(u"Preis", {points(330), points(50)});
+        design.addText(u"Summe", {points(390), points(100)});
+        setText(engine, *narrow, u"Einzelpreis ohne Steuer"); // finds none
+        if (engine.get(*narrow, &ITextObject::get_Width) > points(60))
+            throw std::runtime_error("a heading covers the next one");
         setFont(engine, invoice, u"DejaVu Serif");
         engine.exportReport(*invoice, "changed.pdf");
     });
@@ -375,7 +383,7 @@ int main()
     run("cd sqlite && ../changed");
     EXPECT_THAT(readPdf("sqlite/changed"),
         testing::AllOf(HasSubstr("Zweite Fassung"), testing::Not(HasSubstr("Erste")), HasSubstr("unser Konto"),
-            HasSubstr("Lieferung")));
+            HasSubstr("Lieferung"), HasSubstr("Ware nach Artikelnummer und "), HasSubstr("Steuer")));
     EXPECT_THAT(run("pdffonts sqlite/changed.pdf"), testing::Not(HasSubstr("Liberation")));
 }
 
