@@ -277,6 +277,7 @@ Ref<ITextObject> Designer::addText(std::u16string_view text, Column column)
     object = place(object, column);
     const auto lineCount = std::ranges::count(text, u'\n') + 1;
     m_engine.check(object->put_Height(points(style.size * 1.25 * static_cast<double>(lineCount))));
+    fitPageFooter(m_engine, *object);
     return object;
 }
 

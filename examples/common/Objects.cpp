@@ -1,6 +1,7 @@
 #include "Objects.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 std::vector<Ref<IReport>> withSubreports(const Engine& engine, const Ref<IReport>& report)
@@ -54,29 +55,32 @@ struct Place {
 // Where fields go into a text, from the last to the first, so that no position changes.
 using Fields = std::vector<Place>;
 
-// How long the longest line of a text is, in characters. A field reads as "[]", and counts as ten.
-double measure(const Engine& engine, ITextObject& object)
+// The lengths of a text's lines if its letters are this wide, as a share of the font's size. A field reads as "[]", and
+// counts as ten letters, and a Chinese sign as two.
+std::vector<double> measureLines(const Engine& engine, ITextObject& object, double letterWidth)
 {
+    const auto font = engine.get(object, &ITextObject::get_Font);
+    letterWidth *= static_cast<double>(engine.get(*font, &IFontDisp::get_Size).tenThousandths) / 500; // in twips
     const plat::Bstr text = engine.get(object, &ITextObject::get_Text);
-    std::size_t longest = 0, length = 0;
+    std::vector<double> lengths {0};
     for (const char16_t letter : text.view()) {
-        length = letter == u'\n' ? 0 : length + (letter == u'[' ? 9 : 1);
-        longest = std::max(longest, length);
+        if (letter == u'\n')
+            lengths.push_back(0);
+        else
+            lengths.back() += letterWidth * (letter == u'[' ? 9 : letter < u'\u2E80' ? 1 : 2);
     }
-    return static_cast<double>(longest);
+    return lengths;
 }
 
 // A text that had a line to itself keeps it, as far as there is room to the right.
-void makeRoom(const Engine& engine, ITextObject& object, double lengthBefore)
+void makeRoom(const Engine& engine, ITextObject& object, bool hadOneLine)
 {
-    const auto font = engine.get(object, &ITextObject::get_Font);
-    const double size = static_cast<double>(engine.get(*font, &IFontDisp::get_Size).tenThousandths) / 500; // twips
     const std::int32_t left = engine.get(object, &ITextObject::get_Left);
     const std::int32_t top = engine.get(object, &ITextObject::get_Top);
     const std::int32_t width = engine.get(object, &ITextObject::get_Width);
     const std::int32_t bottom = top + engine.get(object, &ITextObject::get_Height);
-    const auto wanted = static_cast<std::int32_t>(measure(engine, object) * size * 0.65); // capital letters are wide
-    const bool hadOneLine = lengthBefore * size * 0.5 <= width;
+    constexpr double capitalLetter = 0.65;
+    const auto wanted = static_cast<std::int32_t>(std::ranges::max(measureLines(engine, object, capitalLetter)));
     if (!hadOneLine || wanted <= width || engine.get(object, &ITextObject::get_HorAlignment) > vxLeftAlign
         || engine.get(object, &ITextObject::get_TextRotationAngle) != vxRotate0
         || engine.get(object, &ITextObject::get_RightLineStyle) != vxLSNoLine) // a cell of a table
@@ -102,7 +106,8 @@ void makeRoom(const Engine& engine, ITextObject& object, double lengthBefore)
 
 void putText(const Engine& engine, ITextObject& object, const std::u16string& words, const Fields& fields)
 {
-    const double lengthBefore = measure(engine, object);
+    const bool hadOneLine =
+        std::ranges::max(measureLines(engine, object, 0.5)) <= engine.get(object, &ITextObject::get_Width);
     const Properties font = readProperties(engine, *engine.get(object, &ITextObject::get_Font), fontMembers);
     const std::uint32_t colour = engine.get(object, &ITextObject::get_TextColor);
     engine.check(object.SetText(words));
@@ -124,7 +129,8 @@ void putText(const Engine& engine, ITextObject& object, const std::u16string& wo
             engine.check(element->put_ThousandsSeparators(false));
         }
     }
-    makeRoom(engine, object, lengthBefore);
+    makeRoom(engine, object, hadOneLine);
+    fitPageFooter(engine, object);
 }
 
 template <typename FindLast>
@@ -176,6 +182,23 @@ void translate(const Engine& engine, ITextObject& object, const std::u16string& 
 
 } // namespace
 
+void fitPageFooter(const Engine& engine, ITextObject& object)
+{
+    const Ref<ISection> section = engine.get(object, &ITextObject::get_Parent);
+    if (engine.get(*engine.get(*section, &ISection::get_Parent), &IArea::get_Kind) != vxPageFooter)
+        return;
+    const auto font = engine.get(object, &ITextObject::get_Font);
+    const auto size = static_cast<double>(engine.get(*font, &IFontDisp::get_Size).tenThousandths) / 500;
+    const double width = engine.get(object, &ITextObject::get_Width);
+    const double filled = std::max(width - 2 * size, width / 2); // as words go to the next line whole
+    double lineCount = 0;
+    for (const double length : measureLines(engine, object, 0.6))
+        lineCount += length <= width ? 1 : std::ceil(length / filled);
+    const auto height = static_cast<std::int32_t>(lineCount * size * 1.25);
+    if (height > engine.get(object, &ITextObject::get_Height))
+        engine.check(object.put_Height(height));
+}
+
 void setText(const Engine& engine, ITextObject& object, std::u16string_view text)
 {
     cutAndPutText(engine, object, std::u16string(text), [](const std::u16string& rest) -> std::optional<Place> {
@@ -212,6 +235,8 @@ void setFont(const Engine& engine, const Ref<IReport>& report, std::u16string_vi
         for (const Ref<Object>& object : objects) {
             engine.check(engine.get(*object, &Object::get_Font)->put_Name(name));
             engine.check(object->put_CanGrow(true)); // as another font may be wider
+            if constexpr (std::is_same_v<Object, ITextObject>)
+                fitPageFooter(engine, *object);
         }
     };
     for (const Ref<IReport>& part : withSubreports(engine, report)) {

@@ -51,6 +51,10 @@ Ref<Object> findObject(const Engine& engine, IReport& report, std::u16string_vie
 // free room to its right, and then gets more lines.
 void setText(const Engine&, ITextObject&, std::u16string_view text);
 
+// A page footer never grows, so this gives a text in it the height that its lines are likely to need. setText does so,
+// too.
+void fitPageFooter(const Engine&, ITextObject&);
+
 // Gives the texts, fields and charts of a report and its subreports another font. Texts that become too long for their
 // line get more, and numbers show "####".
 void setFont(const Engine&, const Ref<IReport>&, std::u16string_view name);

@@ -375,6 +375,11 @@ int main()
         setText(engine, *narrow, u"Einzelpreis ohne Steuer"); // finds none
         if (engine.get(*narrow, &ITextObject::get_Width) > points(60))
             throw std::runtime_error("a heading covers the next one");
+        design.appendSection(u"PF", points(12)); // which never grows by itself
+        design.addText(u"Es gelten unsere Bedingungen, die wir auf Wunsch gern zusenden", {0, points(100)});
+        const auto bank = design.addText(u"Bank", {points(200), points(100)});
+        design.addText(u"Sitz", {points(310), points(100)});
+        setText(engine, *bank, u"Sparkasse Musterstadt, Konto 4711, Bankleitzahl 12345678, Inhaber Kontor");
         setFont(engine, invoice, u"DejaVu Serif");
         engine.exportReport(*invoice, "changed.pdf");
     });
@@ -383,7 +388,8 @@ int main()
     run("cd sqlite && ../changed");
     EXPECT_THAT(readPdf("sqlite/changed"),
         testing::AllOf(HasSubstr("Zweite Fassung"), testing::Not(HasSubstr("Erste")), HasSubstr("unser Konto"),
-            HasSubstr("Lieferung"), HasSubstr("Ware nach Artikelnummer und "), HasSubstr("Steuer")));
+            HasSubstr("Lieferung"), HasSubstr("Ware nach Artikelnummer und "), HasSubstr("Steuer"),
+            HasSubstr("zusenden"), HasSubstr("Kontor")));
     EXPECT_THAT(run("pdffonts sqlite/changed.pdf"), testing::Not(HasSubstr("Liberation")));
 }
 
