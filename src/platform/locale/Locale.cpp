@@ -206,6 +206,8 @@ static constexpr ItemText ownTexts[] = {
     {"ar", LocaleItem::listSeparator, u";"},
     {"ar", LocaleItem::shortDate, u"dd/MM/yyyy"},
     {"ar-SA", LocaleItem::shortDate, u"dd/MM/yy"},
+    {"bg", LocaleItem::currencyCode, u"EUR"}, // since 2026, which Debian's ICU doesn't know yet
+    {"bg", LocaleItem::currencySymbol, u"€"},
     {"bg", LocaleItem::timePicture, u"HH:mm:ss"},
     {"da", LocaleItem::longDate, u"d. MMMM yyyy"},
     {"da", LocaleItem::shortDate, u"dd-MM-yyyy"},

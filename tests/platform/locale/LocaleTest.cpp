@@ -52,6 +52,7 @@ TEST(Locale, itemsOfManyCountries)
         {1054, LocaleItem::calendar, u"7"},
         {9, LocaleItem::currencySymbol, u"$"}, // a language alone stands for its main country
         {30, LocaleItem::currencySymbol, u"฿"},
+        {2, LocaleItem::currencySymbol, u"€"}, // the lev has gone
         {13, LocaleItem::currencySymbol, u"₪"},
         {1033, static_cast<LocaleItem>(0x40000000 + 0x0F), u","},
         {1033, static_cast<LocaleItem>(0x50), u"none"},
