@@ -72,6 +72,13 @@ std::vector<double> measureLines(const Engine& engine, ITextObject& object, doub
     return lengths;
 }
 
+// The width that surely suffices for a text.
+std::int32_t getLongestLine(const Engine& engine, ITextObject& object)
+{
+    constexpr double capitalLetter = 0.65;
+    return static_cast<std::int32_t>(std::ranges::max(measureLines(engine, object, capitalLetter)));
+}
+
 // A text that had a line to itself keeps it, as far as there is room to the right.
 void makeRoom(const Engine& engine, ITextObject& object, bool hadOneLine)
 {
@@ -79,8 +86,7 @@ void makeRoom(const Engine& engine, ITextObject& object, bool hadOneLine)
     const std::int32_t top = engine.get(object, &ITextObject::get_Top);
     const std::int32_t width = engine.get(object, &ITextObject::get_Width);
     const std::int32_t bottom = top + engine.get(object, &ITextObject::get_Height);
-    constexpr double capitalLetter = 0.65;
-    const auto wanted = static_cast<std::int32_t>(std::ranges::max(measureLines(engine, object, capitalLetter)));
+    const std::int32_t wanted = getLongestLine(engine, object);
     if (!hadOneLine || wanted <= width || engine.get(object, &ITextObject::get_HorAlignment) > vxLeftAlign
         || engine.get(object, &ITextObject::get_TextRotationAngle) != vxRotate0
         || engine.get(object, &ITextObject::get_RightLineStyle) != vxLSNoLine) // a cell of a table
@@ -91,8 +97,11 @@ void makeRoom(const Engine& engine, ITextObject& object, bool hadOneLine)
     for (const auto& item : getItems<plat::IDispatch>(engine, *engine.get(*section, &ISection::get_ReportObjects))) {
         const auto other = plat::query<IReportObject>(item.get());
         const std::int32_t otherTop = engine.get(*other, &IReportObject::get_Top);
-        const std::int32_t otherLeft = engine.get(*other, &IReportObject::get_Left);
+        std::int32_t otherLeft = engine.get(*other, &IReportObject::get_Left);
         const std::int32_t otherRight = otherLeft + engine.get(*other, &IReportObject::get_Width);
+        const auto text = plat::query<ITextObject>(item.get());
+        if (text && engine.get(*text, &ITextObject::get_HorAlignment) == vxRightAlign) // the rest of its frame is free
+            otherLeft = std::max(otherLeft, otherRight - getLongestLine(engine, *text));
         if (otherTop >= bottom || otherTop + engine.get(*other, &IReportObject::get_Height) <= top)
             continue;
         if (otherLeft > left)

@@ -369,6 +369,7 @@ int main()
         design.addText(u"Bitte vergleichen Sie die Lieferung", {0, points(100)}); // takes two lines
         design.appendSection(u"GH1", points(14));
         const auto heading = design.addText(u"Artikel", {0, points(50)});
+        design.addText(u"*", {points(150), points(170), vxRightAlign}); // takes little of its frame
         setText(engine, *heading, u"Ware nach Artikelnummer und {PrintDate}"); // finds room to its right
         const auto narrow = design.addText(u"Preis", {points(330), points(50)});
         design.addText(u"Summe", {points(390), points(100)});
