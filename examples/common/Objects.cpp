@@ -55,12 +55,17 @@ struct Place {
 // Where fields go into a text, from the last to the first, so that no position changes.
 using Fields = std::vector<Place>;
 
+double getFontSize(const Engine& engine, ITextObject& object) // in twips
+{
+    const Ref<IFontDisp> font = engine.get(object, &ITextObject::get_Font);
+    return static_cast<double>(engine.get(*font, &IFontDisp::get_Size).tenThousandths) / 500;
+}
+
 // The lengths of a text's lines if its letters are this wide, as a share of the font's size. A field reads as "[]", and
 // counts as ten letters, and a Chinese sign as two.
 std::vector<double> measureLines(const Engine& engine, ITextObject& object, double letterWidth)
 {
-    const auto font = engine.get(object, &ITextObject::get_Font);
-    letterWidth *= static_cast<double>(engine.get(*font, &IFontDisp::get_Size).tenThousandths) / 500; // in twips
+    letterWidth *= getFontSize(engine, object);
     const plat::Bstr text = engine.get(object, &ITextObject::get_Text);
     std::vector<double> lengths {0};
     for (const char16_t letter : text.view()) {
@@ -196,8 +201,7 @@ void fitPageFooter(const Engine& engine, ITextObject& object)
     const Ref<ISection> section = engine.get(object, &ITextObject::get_Parent);
     if (engine.get(*engine.get(*section, &ISection::get_Parent), &IArea::get_Kind) != vxPageFooter)
         return;
-    const auto font = engine.get(object, &ITextObject::get_Font);
-    const auto size = static_cast<double>(engine.get(*font, &IFontDisp::get_Size).tenThousandths) / 500;
+    const double size = getFontSize(engine, object);
     const double width = engine.get(object, &ITextObject::get_Width);
     const double filled = std::max(width - 2 * size, width / 2); // as words go to the next line whole
     double lineCount = 0;
