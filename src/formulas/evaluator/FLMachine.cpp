@@ -216,44 +216,52 @@ struct Loop {
 
 // Runs the rounds of a loop whose body is nothing but `target = a op b`, up to the last one or the limit, with all
 // numbers in registers.
-template <typename Operation>
-static void repeat(
-    Loop loop, std::uint32_t& count, std::uint32_t limit, const FLProgram::Instruction* body, Operation operation)
+template <typename Number, typename Operation>
+static void repeat(const Loop& loop, std::uint32_t& count, std::uint32_t limit, const FLProgram::Instruction* body,
+    Operation operation)
 {
     const double* a = &body[0].value->number;
     const double* b = &body[1].value->number;
     double* target = &body[3].value->number;
     const bool aIsTarget = a == target, aCounts = a == &loop.variable;
     const bool bIsTarget = b == target, bCounts = b == &loop.variable;
-    const double firstA = *a, firstB = *b;
-    double result = *target, counter = loop.variable;
-    for (double next = counter + loop.step; count < limit && (loop.step < 0 ? next >= loop.end : next <= loop.end);
-         next = counter + loop.step, ++count) {
+    const auto firstA = static_cast<Number>(*a), firstB = static_cast<Number>(*b);
+    const auto step = static_cast<Number>(loop.step), end = static_cast<Number>(loop.end);
+    auto result = static_cast<Number>(*target), counter = static_cast<Number>(loop.variable);
+    std::uint32_t rounds = count;
+    for (Number next = counter + step; rounds < limit && (step < 0 ? next >= end : next <= end);
+         next = counter + step, ++rounds) {
         counter = next;
-        const double left = aIsTarget ? result : aCounts ? counter : firstA;
-        const double right = bIsTarget ? result : bCounts ? counter : firstB;
+        const Number left = aIsTarget ? result : aCounts ? counter : firstA;
+        const Number right = bIsTarget ? result : bCounts ? counter : firstB;
         result = operation(left, right);
     }
-    *target = result;
-    loop.counter = loop.variable = counter;
+    count = rounds;
+    *target = static_cast<double>(result);
+    loop.counter = loop.variable = static_cast<double>(counter);
 }
 
 // Kept apart, so that the machine's own loop has the registers for itself.
 [[gnu::noinline]] static void repeatCalculation(
     const Loop& loop, std::uint32_t& count, std::uint32_t limit, const FLProgram::Instruction* body)
 {
-    const double numbers[] = {loop.variable, loop.step, body[0].value->number, body[1].value->number};
-    const bool isWhole = std::ranges::all_of(numbers, [](double number) { return number == std::trunc(number); });
+    auto isSmallInteger = [](double number) {
+        return std::fabs(number) <= INT32_MAX && number == static_cast<std::int32_t>(number);
+    };
+    const std::array numbers {
+        loop.variable, loop.step, loop.end, body[0].value->number, body[1].value->number, body[3].value->number};
+    const bool isDoubled = body[0].value == body[1].value; // which soon leaves every range
+    const bool areIntegers = !isDoubled && std::ranges::all_of(numbers, isSmallInteger);
     if (body->operation == FLOperation::assignProduct)
-        repeat(loop, count, limit, body, product);
-    else if (isWhole && body->operation == FLOperation::assignSum) // Sums of whole numbers need no rounding.
-        repeat(loop, count, limit, body, std::plus());
-    else if (isWhole)
-        repeat(loop, count, limit, body, std::minus());
+        repeat<double>(loop, count, limit, body, product);
+    else if (areIntegers && body->operation == FLOperation::assignSum) // Their sums need no rounding.
+        repeat<std::int64_t>(loop, count, limit, body, std::plus());
+    else if (areIntegers)
+        repeat<std::int64_t>(loop, count, limit, body, std::minus());
     else if (body->operation == FLOperation::assignSum)
-        repeat(loop, count, limit, body, sum);
+        repeat<double>(loop, count, limit, body, sum);
     else
-        repeat(loop, count, limit, body, difference);
+        repeat<double>(loop, count, limit, body, difference);
 }
 
 bool FLMachine::mayLoopOn()
