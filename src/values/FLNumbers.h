@@ -44,6 +44,11 @@ inline std::optional<double> flWholeNumber(double hundredths)
 // Returns the number if it has no fraction and fits 32 bits.
 inline std::optional<std::int32_t> flWholeInt32(double hundredths)
 {
+    if (std::fabs(hundredths) < 100.0 * INT32_MAX) { // nearly all are whole, and integers are divided in less time
+        const auto units = static_cast<std::int64_t>(hundredths);
+        if (units == hundredths && units % 100 == 0)
+            return static_cast<std::int32_t>(units / 100);
+    }
     std::optional<double> number = flWholeNumber(hundredths);
     return number ? flToInt32(*number) : std::nullopt;
 }

@@ -139,7 +139,7 @@ FLFormulaValue& FLFormulaEvaluator::keepArgument(int argumentCount, int argument
     FLFormulaValue& kept = peekValue(argumentCount - argument);
     popValues(argumentCount - 1);
     if (argument != 1)
-        std::swap(*m_top, kept);
+        std::ranges::swap(*m_top, kept);
     m_top->textStart = m_run->textStart;
     m_top->textEnd = m_run->textEnd;
     return *m_top;

@@ -82,7 +82,7 @@ public:
     void pushDefaultValue(FLType);
 
     // Whether the value may be kept for later runs of the formula.
-    bool isFindingConstant() const { return m_isFindingConstant; }
+    bool isFindingConstant() const { return m_run->isFindingConstant; }
 
     // These return false if they raised an error.
     bool pushCheckedDate(std::int64_t date); // only from year 1 to year 9999
@@ -117,6 +117,7 @@ private:
         std::uint32_t textStart = 0; // of the current instruction
         std::uint32_t textEnd = 0;
         bool caseSensitive = true;
+        bool isFindingConstant = false;
         KTCode error; // the newest one
         FLFormulaValue* frame = nullptr; // the lowest value of the formula or of the custom function in it
         std::span<FLFormulaVariable* const> variables; // of the same
@@ -141,7 +142,6 @@ private:
     FLFormulaValue* m_top; // the topmost value
     FLFormulaValue* m_limit; // the last slot that is ready
     int m_nesting = 0; // runs and custom functions inside each other
-    bool m_isFindingConstant = false;
     bool m_isReporting = false; // errors aren't recorded, as one is being described
     FLRandomGenerator m_randomGenerator;
     KTRef<FLFormulaVariableValueSet> m_ownVariableValues;

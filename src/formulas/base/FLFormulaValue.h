@@ -40,6 +40,15 @@ struct FLFormulaValue {
     FLFormulaValue(FLFormulaValue&&) noexcept = default;
     FLFormulaValue& operator=(const FLFormulaValue&); // keeps the memory of its text
     FLFormulaValue& operator=(FLFormulaValue&&) noexcept = default;
+    friend void swap(FLFormulaValue& a, FLFormulaValue& b) noexcept
+    {
+        std::swap(a.kind, b.kind);
+        std::swap(a.textStart, b.textStart);
+        std::swap(a.textEnd, b.textEnd);
+        std::swap(a.number, b.number); // whichever member it is
+        std::ranges::swap(a.text, b.text);
+        std::swap(a.parts, b.parts);
+    }
 
     static FLFormulaValue ofNumber(double hundredths, FLValueKind = FLValueKind::number);
     static FLFormulaValue ofInteger(std::int32_t);

@@ -3,8 +3,9 @@
 // Keys of long texts are hashes, and two texts may share one. Those of short texts are their letters.
 static constexpr std::uint64_t isHash = std::uint64_t {1} << 63;
 
-// The same for texts that differ in case or in trailing blanks only; none for others than ASCII.
-static std::optional<std::uint64_t> keyOf(std::u16string_view text)
+// The same for texts that differ in case or in trailing blanks only; none for others than ASCII. Inline, since a call
+// returns an optional in memory, written in two parts and read as one, for which processors wait.
+[[gnu::always_inline]] static inline std::optional<std::uint64_t> keyOf(std::u16string_view text)
 {
     while (text.ends_with(u' ') || text.ends_with(u'\t'))
         text.remove_suffix(1);

@@ -1,7 +1,6 @@
 // The three ways to run a formula. They may be used while another formula runs.
 #include "formulas/base/FLFormulaErrorInfo.h"
 #include "formulas/evaluator/FLMachine.h"
-#include "ktlib/base/KTScope.h"
 #include "ktlib/base/KTText.h"
 #include "messages/formulas.h"
 
@@ -71,7 +70,6 @@ KTCode FLFormulaEvaluator::evaluate(FLFormula& formula, bool caseSensitive, cons
         store(result, *number);
         return success;
     }
-    const KTValueScope ofThisRun(m_isFindingConstant, false); // even if a constant is sought that uses the formula
     FLMachine machine(*this, formula, caseSensitive, context);
     if (machine.run(compiled->code) != FLMachine::Outcome::value)
         return machine.getError();
@@ -106,8 +104,8 @@ KTCode FLFormulaEvaluator::run(FLFormula& formula, const FLCode& code, bool case
     results.clear();
     if (code.isEmpty())
         return success;
-    const KTValueScope constant(m_isFindingConstant, true);
     FLMachine machine(*this, formula, caseSensitive);
+    m_run->isFindingConstant = true;
     if (machine.run(code, expectedResults) == FLMachine::Outcome::value) {
         FLFormulaValue* first = machine.getResults();
         results.assign(std::make_move_iterator(first), std::make_move_iterator(first + expectedResults));

@@ -77,11 +77,15 @@ static bool isLastInWord(std::u16string_view text, std::size_t next)
 // after anything that is no letter: O'Neil 3Rd.
 static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    const std::u16string_view text = getText(evaluator, call, 1);
-    KTString& result = startResult(evaluator);
+    KTString& argument = getText(evaluator, call, 1);
+    const std::u16string_view text = argument;
     const bool isTurkish = hasDottedCapital();
     const bool isProper = call.id == FLFunctionId::ProperCase;
     bool isUpper = call.id != FLFunctionId::LowerCase;
+    if (!isTurkish && !isProper && text.size() <= longestString
+        && (isUpper ? argument.makeAsciiUpper() : argument.makeAsciiLower()))
+        return returnFirstArgument(evaluator, call);
+    KTString& result = startResult(evaluator);
     for (std::size_t i = 0; i < text.size();) {
         UChar32 character;
         U16_NEXT(text.data(), i, text.size(), character);

@@ -131,27 +131,32 @@ static void mapCase(std::u16string& text, decltype(u_strToLower)* map)
     text = std::move(mapped);
 }
 
-// Returns false when the text isn't plain ASCII, as nearly all names are.
+// Nearly all names are plain ASCII.
 static bool mapAsciiCase(std::u16string& text, char16_t first, char16_t last)
 {
-    if (std::ranges::any_of(text, [](char16_t unit) { return unit > 0x7F; }))
+    char16_t units = 0;
+    for (const char16_t unit : text)
+        units |= unit;
+    if (units > 0x7F)
         return false;
-    for (char16_t& unit : text) {
-        if (unit >= first && unit <= last)
-            unit ^= u'a' ^ u'A';
-    }
+    for (char16_t& unit : text)
+        unit = unit >= first && unit <= last ? unit ^ u'a' ^ u'A' : unit;
     return true;
 }
 
+bool KTString::makeAsciiLower() { return mapAsciiCase(m_text, u'A', u'Z'); }
+
+bool KTString::makeAsciiUpper() { return mapAsciiCase(m_text, u'a', u'z'); }
+
 void KTString::makeLower()
 {
-    if (!mapAsciiCase(m_text, u'A', u'Z'))
+    if (!makeAsciiLower())
         mapCase(m_text, u_strToLower);
 }
 
 void KTString::makeUpper()
 {
-    if (!mapAsciiCase(m_text, u'a', u'z'))
+    if (!makeAsciiUpper())
         mapCase(m_text, u_strToUpper);
 }
 

@@ -52,6 +52,7 @@ public:
     std::int32_t getCharCount() const { return static_cast<std::int32_t>(m_text.size()); }
     char16_t operator[](std::size_t index) const { return m_text[index]; }
     void clear() { m_text.clear(); }
+    friend void swap(KTString& a, KTString& b) noexcept { a.m_text.swap(b.m_text); }
     // Reuses the allocated memory, for values that are set repeatedly. The new text may be a part of the old one.
     void assign(std::u16string_view text) { m_text.assign(text); }
 
@@ -92,6 +93,8 @@ public:
     void trimRight();
     void makeLower(); // by the root locale, so that the result is a stable key
     void makeUpper();
+    bool makeAsciiLower(); // These return false, and change nothing, if a character isn't ASCII.
+    bool makeAsciiUpper();
 
     // With pad and width 2 the number gets a leading zero.
     void formatInt16s(std::int16_t value, bool pad = false, int width = 0) { formatInt32s(value, pad, width); }
