@@ -15,14 +15,14 @@ public:
     QEPatience& operator=(const QEPatience&) = delete;
     ~QEPatience();
 
+    static const QEPatience* getInnermost(); // of this thread; null if there is none
+    static bool hasEnded(const QEPatience*); // it or one around it
     static bool hasEnded() { return hasEnded(getInnermost()); }
     // Returns a thread that calls `stop` each millisecond once the question isn't wanted any more, until it is
     // destroyed.
     static std::jthread watch(std::function<void()> stop);
 
 private:
-    static const QEPatience* getInnermost(); // of this thread
-    static bool hasEnded(const QEPatience*);
     QEPatience(const void* object, bool (*isCancelled)(const void*));
 
     const void* m_object;

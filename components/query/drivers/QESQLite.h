@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/files/FileIdentity.h"
+#include "query/base/QEPatience.h"
 #include "query/drivers/QEDrivers.h"
 #include "query/drivers/QEValues.h"
 
@@ -43,6 +44,7 @@ private:
     static void release(void*);
 
     const QESQLiteStatement* m_statement;
+    const QEPatience* m_patience = QEPatience::getInnermost(); // SQLite asks for memory hundreds of times
     std::int64_t m_ownMemory;
     std::int64_t& m_memory; // in bytes; below 0 when it frees what others took
     bool m_lacksMemory = false;
@@ -103,6 +105,7 @@ private:
 
     QEResult<QESQLiteHandle<sqlite3_stmt>> compile(std::u16string_view sql);
     void allowValues(int length);
+    bool usesLog();
     QECode insertAll(
         sqlite3_stmt* insert, std::span<const QEColumnInfo>, QEStatement& running, std::span<const std::size_t> places);
     // One text for each column of each row.
@@ -119,6 +122,7 @@ private:
     bool m_runsOwnStatements = false;
     int m_patternCount = 0; // of LIKE and GLOB in the statement that was prepared last
     int m_longestValue = 0; // that SQLite allows at the moment
+    std::optional<bool> m_usesLog; // unknown until somebody asks
 };
 
 // Holds the texts and bytes of a block's rows. SQLite itself keeps only those of the current row.

@@ -1,5 +1,4 @@
 #include "platform/system/SmallBlocks.h"
-#include "query/base/QEPatience.h"
 #include "query/drivers/QESQLite.h"
 
 static constexpr std::int64_t mostMemory = 1 << 30; // for one statement
@@ -16,7 +15,10 @@ QESQLiteCall::QESQLiteCall(QESQLiteStatement* statement)
 
 QESQLiteCall::~QESQLiteCall() { innermostCall = m_outer; }
 
-bool QESQLiteCall::isCancelled() const { return m_statement ? m_statement->isCancelled() : QEPatience::hasEnded(); }
+bool QESQLiteCall::isCancelled() const
+{
+    return m_statement ? m_statement->isCancelled() : QEPatience::hasEnded(m_patience);
+}
 
 bool QESQLiteCall::isThisThreadCancelled() { return innermostCall && innermostCall->isCancelled(); }
 

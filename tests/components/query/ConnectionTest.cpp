@@ -188,6 +188,32 @@ TEST(Connection, verifiesTables)
     EXPECT_EQ(table->getFields().size(), 3u);
 }
 
+TEST(Connection, noticesOtherColumnsInAFileThatWasReadBefore)
+{
+    const DataFile plain("create table Goods (id integer)");
+    const DataFile logging("pragma journal_mode = wal; create table Goods (id integer)");
+    // It keeps the log, in which the change below then stays.
+    const std::unique_ptr<sqlite3, QESQLiteDeleter> writer([&] {
+        sqlite3* database = nullptr;
+        sqlite3_open(logging.getPath().c_str(), &database);
+        sqlite3_exec(database, "select * from Goods", nullptr, nullptr, nullptr);
+        return database;
+    }());
+    std::this_thread::sleep_for(std::chrono::milliseconds(2100)); // Columns of a younger file aren't kept.
+    auto describeAnew = [](const DataFile& file) {
+        auto root = plat::makeObject<QERoot>();
+        return describe(**connect(*root, file.getConnectionText())->findTable(u"Goods"));
+    };
+    for (const DataFile* file : {&plain, &logging}) {
+        EXPECT_EQ(describeAnew(*file), "Goods (Goods) id:17");
+        EXPECT_EQ(describeAnew(*file), "Goods (Goods) id:17") << "as it was kept";
+    }
+    plain.run("alter table Goods add price decimal(10, 2)");
+    sqlite3_exec(writer.get(), "alter table Goods add price decimal(10, 2)", nullptr, nullptr, nullptr);
+    EXPECT_EQ(describeAnew(plain), "Goods (Goods) id:17 price:16");
+    EXPECT_EQ(describeAnew(logging), "Goods (Goods) id:17 price:16");
+}
+
 TEST(Connection, describesCommands)
 {
     DataFile file(shop);
