@@ -22,3 +22,4 @@ class QESummary;
 class QETable;
 class QETableField;
 class QETableLink;
+struct QERunPlan;

@@ -26,6 +26,7 @@ QERef<QEPropertyBag> QEQuery::getCapabilities() const
     // A database that doesn't sort, group or select texts as the engine does may do so for this query's fields. Where
     // that can't be found out, the answer is "no", which costs time, never rows.
     auto capabilities = plat::makeObject<QEPropertyBag>();
+    m_plan = nullptr;
     QEResult<QERunPlan> plan = QEPlanRun(*this);
     if (!m_sorts.empty())
         capabilities->set(u"Can Push Down Sorting", plan.succeeded() && plan->isSorted);
@@ -33,7 +34,17 @@ QERef<QEPropertyBag> QEQuery::getCapabilities() const
         capabilities->set(u"Can Push Down Grouping", plan.succeeded() && !plan->scratch);
     if (m_selection)
         capabilities->set(u"Can Push Down Selection", plan.succeeded() && plan->isSelected);
+    if (plan.succeeded()) {
+        m_plannedOptions = m_options;
+        m_plan = std::make_shared<QERunPlan>(plan.take());
+    }
     return capabilities;
+}
+
+QEResult<QERunPlan> QEQuery::takePlan() const
+{
+    const std::shared_ptr<QERunPlan> known = std::exchange(m_plan, nullptr);
+    return known && m_plannedOptions == m_options ? std::move(*known) : QEPlanRun(*this);
 }
 
 QEResult<std::vector<KTString>> QEQuery::getSQL() const
@@ -64,7 +75,7 @@ QECode QEQuery::check() const
 QEResult<QERef<QERowset>> QEQuery::execute(std::span<const QEBinding> bindings, Run run) const
 {
     auto start = [&]() -> QEResult<QERef<QERowset>> {
-        auto rowset = plat::makeObject<QERunRowset>(TRY(QEPlanRun(*this)), *this, bindings);
+        auto rowset = plat::makeObject<QERunRowset>(TRY(takePlan()), *this, bindings);
         if (run == Run::asynchronous)
             rowset->startInBackground();
         else

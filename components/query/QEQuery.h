@@ -33,6 +33,7 @@ struct QEEditedClauses {
     std::optional<KTString> orderBy; // in place of the generated clause, maybe with a LIMIT; an empty text drops it
 
     bool isEmpty() const { return !from && !where && !orderBy; }
+    bool operator==(const QEEditedClauses&) const = default;
 };
 
 struct QEQueryOptions {
@@ -44,29 +45,33 @@ struct QEQueryOptions {
     bool isExact = false;
     QEEditedClauses edited;
     QERef<QECancellation> cancellation; // stops the runs of the query; may be null
+    bool operator==(const QEQueryOptions&) const = default;
 };
 
 // A query on one or more databases.
 class QEQuery final : public QEObject {
 public:
     // --- Fields
-    void addResultField(QERef<QEField> field) { m_resultFields.push_back(std::move(field)); }
+    void addResultField(QERef<QEField> field) { changed(m_resultFields).push_back(std::move(field)); }
     const std::vector<QERef<QEField>>& getResultFields() const { return m_resultFields; }
-    void addUsedField(QERef<QEField> field) { m_usedFields.push_back(std::move(field)); } // joined, but not returned
+    void addUsedField(QERef<QEField> field)
+    {
+        changed(m_usedFields).push_back(std::move(field));
+    } // joined, but not returned
     const std::vector<QERef<QEField>>& getUsedFields() const { return m_usedFields; }
 
     // --- Sorting, grouping, links and selection
-    void addSort(QERef<QEField> field, QESortOrder order) { m_sorts.push_back({std::move(field), order}); }
+    void addSort(QERef<QEField> field, QESortOrder order) { changed(m_sorts).push_back({std::move(field), order}); }
     const std::vector<QESort>& getSorts() const { return m_sorts; }
-    void addGroupField(QERef<QEField> field) { m_groupFields.push_back(std::move(field)); }
+    void addGroupField(QERef<QEField> field) { changed(m_groupFields).push_back(std::move(field)); }
     const std::vector<QERef<QEField>>& getGroupFields() const { return m_groupFields; }
-    void addGroupSort(QEGroupSort sort) { m_groupSorts.push_back(std::move(sort)); }
+    void addGroupSort(QEGroupSort sort) { changed(m_groupSorts).push_back(std::move(sort)); }
     // Offers a table. It is joined only if a field, a link path or an edited clause needs it.
-    void addTable(QERef<QETable> table) { m_offeredTables.push_back(std::move(table)); }
+    void addTable(QERef<QETable> table) { changed(m_offeredTables).push_back(std::move(table)); }
     const std::vector<QERef<QETable>>& getOfferedTables() const { return m_offeredTables; }
-    void addLink(QERef<QETableLink> link) { m_links.push_back(std::move(link)); }
+    void addLink(QERef<QETableLink> link) { changed(m_links).push_back(std::move(link)); }
     const std::vector<QERef<QETableLink>>& getLinks() const { return m_links; }
-    void setSelection(QERef<QESelection> selection) { m_selection = std::move(selection); }
+    void setSelection(QERef<QESelection> selection) { changed(m_selection) = std::move(selection); }
     QESelection* getSelection() const { return m_selection.get(); }
     QEParameterValues& getParameterValues() const { return *m_parameterValues; }
     QEQueryOptions& getOptions() { return m_options; }
@@ -90,6 +95,15 @@ public:
     QEResult<QERef<QERowset>> execute(std::span<const QEBinding> = {}, Run = Run::waiting) const;
 
 private:
+    // Each change of the query goes through this.
+    template <typename T>
+    T& changed(T& member)
+    {
+        m_plan = nullptr;
+        return member;
+    }
+    QEResult<QERunPlan> takePlan() const;
+
     std::vector<QERef<QEField>> m_resultFields;
     std::vector<QERef<QEField>> m_usedFields;
     std::vector<QESort> m_sorts;
@@ -100,4 +114,7 @@ private:
     QERef<QESelection> m_selection;
     QERef<QEParameterValues> m_parameterValues = plat::makeObject<QEParameterValues>();
     QEQueryOptions m_options;
+    // What getCapabilities() has planned with these options. The run that follows at once takes it.
+    mutable std::shared_ptr<QERunPlan> m_plan;
+    mutable QEQueryOptions m_plannedOptions;
 };
