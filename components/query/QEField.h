@@ -44,7 +44,7 @@ template <typename T>
 const T* QEFieldAs(const QEField* field)
 {
     static_assert(std::is_final_v<T>);
-    return field && typeid(*field) == typeid(T) ? static_cast<const T*>(field) : nullptr;
+    return field && &typeid(*field) == &typeid(T) ? static_cast<const T*>(field) : nullptr;
 }
 
 // A column of a table. The table owns it, and a reference to the column keeps the table alive.

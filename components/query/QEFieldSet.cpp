@@ -8,7 +8,7 @@ bool QEIsSameField(const QEField& a, const QEField& b)
 {
     if (&a == &b)
         return true;
-    if (typeid(a) != typeid(b) || !a.getName().equalsNoCase(b.getName()))
+    if (&typeid(a) != &typeid(b) || !a.getName().equalsNoCase(b.getName()))
         return false;
     if (const auto* column = QEFieldAs<QETableField>(&a))
         return column->getTable().getName().equalsNoCase(static_cast<const QETableField&>(b).getTable().getName());

@@ -59,7 +59,8 @@ private:
     static inline std::array<std::atomic<const std::type_info*>, 31> m_slots;
 };
 
-// Returns the object as T if it is one, else null.
+// Returns the object as T if it is one, else null. Objects never pass between libraries that each have their own copy
+// of a class, so one address stands for the class. Comparing type_info itself would compare the names.
 template <typename T, typename Object>
 auto castTo(Object* object)
 {
@@ -67,7 +68,7 @@ auto castTo(Object* object)
     if constexpr (std::is_convertible_v<Object*, Result*>) {
         return static_cast<Result*>(object);
     } else if constexpr (std::is_final_v<T>) {
-        return object && typeid(*object) == typeid(T) ? static_cast<Result*>(object) : nullptr;
+        return object && &typeid(*object) == &typeid(T) ? static_cast<Result*>(object) : nullptr;
     } else {
         Result* result = nullptr;
         if (!object)
