@@ -266,7 +266,9 @@ const std::vector<RecordJob::Line>& RecordJob::getRows(const QPFAreaRecord& area
         return lines;
     std::vector<Line>& rows = m_lines.at(&section).rows;
     rows = lines;
-    joinHeadingLines(rows, [](const QPFObjectRecord* object) { return getRect(*object); });
+    joinHeadingLines(
+        rows, [](const QPFObjectRecord* object) { return getRect(*object); },
+        [](const QPFObjectRecord* object) { return showsText(*object); });
     return rows;
 }
 

@@ -1834,6 +1834,36 @@ TEST_F(Worksheet, headingsAndTotalsStandInTheColumnsOfTheirValues)
     EXPECT_EQ(read(vxEFTExcelDataOnly), "'Name'|'Unit price' / " + items3 + " / |1234.5 / |-0.125");
 }
 
+TEST_F(Worksheet, theLinesOfALetterheadStayTogetherBesideALogoAndAnAddress)
+{
+    savePicture(folder / "logo.png", {.width = 1, .height = 1, .pixels = {0xFF0000FF}});
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    section(u"RH")(u"AddPictureObject", text(folder / "logo.png"), 0, 0).put(u"Height", 700);
+    report(u"FormulaFields")(u"Add", u"Address", u"'Ann Lee' + Chr(10) + '5 Quay' + Chr(10) + 'York' + Chr(10) + 'UK'");
+    const Late address = place(u"PH", u"{@Address}", 0);
+    address.put(u"Height", 900);
+    section(u"PH").put(u"Height", 1200);
+    for (int i = 0; i < 4; ++i) {
+        if (i < 2)
+            placeText(u"RH", i ? u"Tea and more" : u"Lee Ltd").put(u"Top", 60 + 300 * i);
+        placeText(u"PH", (u"r" + KTString::fromInteger(i)).c_str(), 1440).put(u"Top", 300 * i);
+    }
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "rows().replace(chr(10), ' ')"),
+        " / 'Lee Ltd' / 'Tea and more' / 'Ann Lee 5 Quay York UK'|'r0' / |'r1' / |'r2' / |'r3' / " + items3);
+    EXPECT_EQ(judge(output, "sheet.merged_cells, max(height(r) for r in ('r0', 'r1', 'r2', 'r3')) < 400"),
+        "([(3, 7, 0, 1)], True)");
+}
+
+TEST_F(Worksheet, textsThatRunTowardsEachOtherDontMeet)
+{
+    for (const bool isAtRight : {false, true}) {
+        const Late text = placeText(u"PH", u"Garden centres and nurseries", isAtRight ? 2880 : 0);
+        text.put(u"Width", 4000);
+        text.put(u"HorAlignment", isAtRight ? +vxRightAlign : +vxLeftAlign);
+    }
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "style('Garden centres and nurseries').alignment.text_wrapped"), "1");
+}
+
 // The fields of a waybill don't stand above the columns of its goods.
 TEST_F(Worksheet, textsAboveNarrowColumnsAreWholeAndReadable)
 {

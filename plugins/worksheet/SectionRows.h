@@ -1,0 +1,36 @@
+#pragma once
+
+#include "export/interface/QPRecords.h"
+#include "plugins/pagereader/Page.h"
+
+// The rows of a section in a sheet with one cell for each object.
+namespace worksheet {
+
+using Objects = std::vector<const pages::Object*>;
+
+// Returns the rows from top to bottom, and the objects of each from left to right.
+std::vector<Objects> sortIntoRows(Objects, pages::Section::Kind, bool keepsPositions);
+
+struct ColumnsOfRow {
+    const Objects& objects;
+    std::vector<std::size_t> columns; // of these
+};
+
+// A text that has cells in several rows.
+struct HighText {
+    std::size_t firstColumn, lastColumn;
+    std::size_t rowCount; // that it still has
+    Twips height; // that it needs in them
+};
+// Returns how many of the rows have nothing in these columns, until they are as high as needed.
+std::size_t countFreeRows(
+    std::span<const ColumnsOfRow>, std::size_t firstColumn, std::size_t lastColumn, Twips neededHeight);
+// Raises a row in which texts end that need more height, and removes them.
+void takeRow(std::vector<HighText>&, Twips& height);
+
+void insertByPlace(std::vector<const QPFObjectRecord*>& columns, const QPFObjectRecord*); // from left to right
+// Returns the objects that have a column each, from left to right. So a field of a record's second line stands behind
+// the one that it lies under. The objects of a shorter row share the columns of a longer one.
+std::vector<const QPFObjectRecord*> joinColumns(std::vector<std::vector<const QPFObjectRecord*>> rows);
+
+} // namespace worksheet
