@@ -60,10 +60,26 @@ protected:
     bool isInSubreport() const { return m_run.report != &report; }
     const QPFAreaRecord* findArea(QPFAreaKind) const; // the first one of the main report
     const QPFAreaRecord* findDetails() const; // of the subreport that runs, or of the main report
+    // The same, or the footer of the innermost group in a report of totals alone.
+    const QPFAreaRecord* findTable();
+
+    using Line = std::vector<const QPFObjectRecord*>;
+    // Subreports and grids
+    static bool hasOwnRows(const QPFObjectRecord& object)
+    {
+        return isInPlace(object) || object.kind == QPFObjectKind::grid;
+    }
+    static bool takeTurns(const QPFAreaRecord&); // since all sections have a formula, so that they share their columns
+    // Whether most columns of the table have a heading in this line. Those of a record's further lines have none.
+    enum class RowsOfTable { records, lines };
+    bool areHeadings(const QPFAreaRecord&, const QPFSectionRecord&, const Line&, RowsOfTable);
+    // Returns the cell of a row in the table that a heading or a total lies over or under, and 0 for others. Other
+    // values in headers follow their labels, and so do totals in that of the report.
+    std::size_t findColumn(
+        const QPFAreaRecord&, const QPFSectionRecord&, const Line&, const QPFObjectRecord&, RowsOfTable);
 
     static bool mayBeShown(const QPFSectionFormatRecord& design) { return design.isShown || design.suppressFormula; }
     // The fields, texts, subreports and grids of a section that may be shown, line by line and from left to right.
-    using Line = std::vector<const QPFObjectRecord*>;
     const std::vector<Line>& getDesignedLines(const QPFSectionRecord&);
     // The same without those that a handler hides for the current record. Call it only in writeSection().
     const std::vector<Line>& getLines(const QPFSectionRecord&);
@@ -97,6 +113,8 @@ private:
     enum class Content : std::uint8_t { none, ofSubreports, some }; // that of subreports is known once they have run
     Content findContent(const QPFSectionRecord&) const;
     void exportHierarchyFooters(const QPFAreaRecord&);
+    const Line& getLongestLine(const QPFSectionRecord&); // the last of them, or an empty one if it is never shown
+    std::size_t findColumnOf(const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable);
     void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;
 
     Run m_run;
@@ -108,4 +126,5 @@ private:
     };
 
     std::unordered_map<const QPFSectionRecord*, Lines> m_lines;
+    std::unordered_map<const QPFObjectRecord*, std::size_t> m_columns; // of headings and totals
 };

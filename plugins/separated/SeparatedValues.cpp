@@ -34,18 +34,11 @@ private:
         std::size_t cellCount;
         std::size_t emptyCells; // that it begins with
         bool isOfPage;
-        bool hasOnlyTexts;
+        bool hasHeadings;
     };
-
-    // Subreports and grids
-    static bool hasOwnRows(const QPFObjectRecord& object)
-    {
-        return isInPlace(object) || object.kind == QPFObjectKind::grid;
-    }
 
     struct Content {
         std::size_t cells = 0;
-        std::size_t cellsOfLongestLine = 0;
         bool hasBlocks = false; // with rows of their own
     };
     Content countCells(const QPFSectionRecord& section)
@@ -56,17 +49,8 @@ private:
                 static_cast<std::size_t>(std::ranges::count_if(line, [](auto* object) { return hasOwnRows(*object); }));
             content.hasBlocks |= blocks > 0;
             content.cells += line.size() - blocks;
-            content.cellsOfLongestLine = std::max(content.cellsOfLongestLine, line.size() - blocks);
         }
         return content;
-    }
-
-    // Whether all sections have a formula, so that they share their columns.
-    static bool takeTurns(const QPFAreaRecord& area)
-    {
-        return std::ranges::none_of(area.sections, [](const QPFSectionRecord* section) {
-            return section->format->isShown && !section->format->suppressFormula;
-        });
     }
 
     // A section that is left out for this record leaves its cells empty, so that the columns stay in place, unless
@@ -82,10 +66,12 @@ private:
         if (area.kind == QPFAreaKind::details) {
             m_emptyCells += content.cells;
         } else {
-            for (const QPFObjectRecord* object : getDesignedLines(*hidden) | std::views::join) {
-                if (!hasOwnRows(*object)) {
-                    skipToColumn(*object);
-                    ++m_emptyCells;
+            for (const Line& line : getDesignedLines(*hidden)) {
+                for (const QPFObjectRecord* object : line) {
+                    if (!hasOwnRows(*object)) {
+                        skipToColumn(area, *hidden, line, *object);
+                        ++m_emptyCells;
+                    }
                 }
             }
         }
@@ -93,72 +79,36 @@ private:
             endRow();
     }
 
-    // Leaves the cells empty before the column that a total lies under. One whose column is taken follows the others.
-    void skipToColumn(const QPFObjectRecord& object)
+    // Leaves the cells empty before the column of a heading or a total. One whose column is taken follows the others.
+    // Headings begin a row of their own at the given cell.
+    void skipToColumn(const QPFAreaRecord& area, const QPFSectionRecord& section, const Line& line,
+        const QPFObjectRecord& object, std::size_t firstCell = 0)
     {
-        if (object.kind != QPFObjectKind::field || isText(object.field->field->valueType))
-            return;
-        const auto [entry, isNew] = m_columns.try_emplace(&object);
-        if (isNew)
-            entry->second = findColumn(object);
-        m_emptyCells = std::max(m_cellCount + m_emptyCells, entry->second) - m_cellCount;
-    }
-
-    // Returns the cell of the details that a value of another area lies over or under, or 0.
-    std::size_t findColumn(const QPFObjectRecord& value)
-    {
-        const QPFAreaRecord* details = findDetails();
-        if (!details || !details->format->isNotHidden || !mayBeShown(*details->format))
-            return 0;
-        const QPFAlignment alignment = value.format->alignment.value;
-        const bool isAtRight = alignment == QPFAlignment::right
-            || (alignment == QPFAlignment::byType && isNumeric(value.field->field->valueType));
-        std::pair best {false, std::numeric_limits<std::int64_t>::max()};
-        std::size_t found = 0, cell = 0;
-        for (const QPFSectionRecord* section : details->sections) {
-            if (!mayBeShown(*section->format))
-                continue;
-            if (takeTurns(*details))
-                cell = 0;
-            for (const QPFObjectRecord* object : getDesignedLines(*section) | std::views::join) {
-                if (hasOwnRows(*object))
-                    continue;
-                const std::pair rating = rateInColumn(getRect(value), getRect(*object), isAtRight);
-                if (rating > best) {
-                    best = rating;
-                    found = cell;
-                }
-                ++cell;
-            }
-            if (countCells(*section).hasBlocks) // The next one begins a row.
-                cell = 0;
-        }
-        return found;
+        const std::size_t column = findColumn(area, section, line, object, RowsOfTable::records) + firstCell;
+        m_emptyCells = std::max(m_cellCount + m_emptyCells, column) - m_cellCount;
     }
 
     void writeSection(
         const QPFAreaRecord& area, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
         const std::vector<Line>& lines = getRows(area, section);
-        const bool hasTotals = area.kind != QPFAreaKind::details && area.kind != QPFAreaKind::pageHeader;
         bool hasBlocks = false;
         for (const Line& line : lines) {
             const std::size_t start = out.size(), cellCount = m_cellCount, emptyCells = m_emptyCells;
+            const bool hasHeadings = areHeadings(area, section, line, RowsOfTable::records);
             for (const QPFObjectRecord* object : line) {
                 if (hasOwnRows(*object)) {
                     hasBlocks = true;
                     continue;
                 }
-                if (hasTotals)
-                    skipToColumn(*object);
+                skipToColumn(area, section, line, *object, hasHeadings ? cellCount + emptyCells : 0);
                 writeCell(*object);
             }
             const bool isHeader = area.kind == QPFAreaKind::pageHeader || area.kind == QPFAreaKind::reportHeader
                 || area.kind == QPFAreaKind::groupHeader;
             if (isHeader && m_cellCount > cellCount)
                 m_headerLines.push_back(
-                    {start, m_cellCount - cellCount, emptyCells, area.kind == QPFAreaKind::pageHeader,
-                        std::ranges::all_of(line, [](auto* object) { return showsText(*object); })});
+                    {start, m_cellCount - cellCount, emptyCells, area.kind == QPFAreaKind::pageHeader, hasHeadings});
         }
         if (hasBlocks)
             writeBlocks(lines);
@@ -253,24 +203,16 @@ private:
         }
     }
 
-    // Returns what a record has, in one section or in all of them.
-    Content countDetailCells()
+    // Returns what a row of the table has, in one section or in all of them.
+    std::size_t countTableCells()
     {
-        Content sum;
-        const QPFAreaRecord* details = findDetails();
-        for (const QPFSectionRecord* section : details ? details->sections : QPList<QPFSectionRecord>()) {
-            const Content content = mayBeShown(*section->format) ? countCells(*section) : Content();
-            sum.cells = takeTurns(*details) ? std::max(sum.cells, content.cells) : sum.cells + content.cells;
-            sum.cellsOfLongestLine = std::max(sum.cellsOfLongestLine, content.cellsOfLongestLine);
+        std::size_t sum = 0;
+        const QPFAreaRecord* table = findTable();
+        for (const QPFSectionRecord* section : table ? table->sections : QPList<QPFSectionRecord>()) {
+            const std::size_t cells = mayBeShown(*section->format) ? countCells(*section).cells : 0;
+            sum = takeTurns(*table) ? std::max(sum, cells) : sum + cells;
         }
         return sum;
-    }
-
-    // Whether most columns have a heading in this line of a header. Those of a record's further lines have none.
-    static bool areHeadings(const HeaderLine& line, const Content& details)
-    {
-        return line.hasOnlyTexts && line.cellCount > 1 && 2 * line.cellCount > details.cellsOfLongestLine
-            && details.cells > 0;
     }
 
     // In the page header, the headings are the line with the most cells. They come first, since programs read them
@@ -291,8 +233,7 @@ private:
         }
         out.resize(start);
         out += headings;
-        const Content details = countDetailCells();
-        for (std::size_t cell = found->cellCount; areHeadings(*found, details) && cell < details.cells; ++cell)
+        for (std::size_t cell = found->cellCount, end = countTableCells(); found->hasHeadings && cell < end; ++cell)
             out += m_separator;
         out += others;
     }
@@ -301,7 +242,7 @@ private:
     void separateHeadings()
     {
         const HeaderLine& last = m_headerLines.back();
-        if (m_headerLines.size() > 1 && areHeadings(last, countDetailCells()))
+        if (m_headerLines.size() > 1 && last.hasHeadings)
             out.replace(last.start, (last.emptyCells + 1) * m_separator.size(), "\r\n");
     }
 
@@ -333,7 +274,6 @@ private:
     std::string m_text;
     std::size_t m_cellCount = 0;
     std::size_t m_emptyCells = 0; // of hidden sections or before totals, until the next cell or the end of the row
-    std::unordered_map<const QPFObjectRecord*, std::size_t> m_columns; // of totals
     bool m_isRowEmpty = true;
     std::vector<HeaderLine> m_headerLines; // of a header, in the current row
 };

@@ -208,9 +208,24 @@ TEST_F(Formats, totalsStandInTheirColumnsOfSeparatedValues)
     putFormula(section(u"GF1a"), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.kind} = 'b'");
     EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), HasSubstr("\r\n,,,,\"end\"\r\n"));
 
-    // Without details, there are no columns.
+    // Without details, the columns are those of the innermost totals.
     details().put(u"Suppress", true);
-    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"Total\",3,\"end\"\r\n,,\"end\"\r\n3,3\r\n");
+    report(u"Areas")[u"RF"](u"Sections")[1](u"ReportObjects")[1].put(u"Left", 4000);
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"Total\",3,\"end\"\r\n,,\"end\"\r\n,3,3\r\n");
+}
+
+TEST_F(Formats, aColumnWithoutHeadingOrTotalLeavesTheOthersInPlace)
+{
+    place(u"D", u"{items.id}", 4320);
+    for (const auto& [words, left] : {std::pair(u"Name", 0), std::pair(u"Day", 2880), std::pair(u"Id", 4320)})
+        placeText(u"PH", words, left);
+    placeText(u"RF", u"Last");
+    sized(section(u"RF")(u"AddSummaryFieldObject", u"{items.id}", +vxSTMaximum, 4320, 0));
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues),
+        testing::AllOf(testing::StartsWith("\"Name\",,\"Day\",\"Id\"\r\n"), testing::EndsWith("\"Last\",,,3\r\n")));
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText),
+        testing::AllOf(
+            testing::StartsWith("\"Name\"\t\t\"Day\"\t\"Id\"\n"), testing::EndsWith("\"Last\"\t\t\t3.00\n")));
 }
 
 TEST_F(Formats, theColourBehindHeadingsIsNoneOfThem)
