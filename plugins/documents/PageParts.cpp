@@ -270,6 +270,17 @@ double getMeanWidth(const Run& run)
     return count > 0 ? 1.0 * findMeasure(*run.font)->getWidth(run.text) / static_cast<double>(count) : 0;
 }
 
+plat::LocaleId findLanguage(const Run& run, std::u16string_view text, plat::LocaleId user)
+{
+    constexpr plat::LocaleId japanese = 1041, korean = 1042, chinese = 2052;
+    if (run.font->characterSet == plat::japaneseCharacterSet)
+        return japanese;
+    if (std::ranges::any_of(text, isHangul))
+        return korean;
+    auto isUsers = [&](plat::LocaleId locale) { return plat::primaryLanguage(locale) == plat::primaryLanguage(user); };
+    return std::ranges::any_of(std::array {japanese, korean, chinese}, isUsers) ? user : chinese;
+}
+
 bool hasHighLetters(const Paragraph& paragraph)
 {
     constexpr char16_t firstHebrew = 0x0590, firstOfLatinExtensions = 0x1E00, firstChinese = 0x2E80;

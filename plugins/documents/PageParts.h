@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/drawing/Font.h"
+#include "platform/locale/Locale.h"
 #include "plugins/pagereader/Page.h"
 
 // What every writer of documents needs to know about the things on a page.
@@ -75,5 +76,8 @@ inline bool areBelow(std::u16string_view text, char16_t limit)
     return bits < limit;
 }
 inline bool isEastAsian(char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; }
+inline bool isHangul(char16_t unit) { return unit >= 0xAC00 && unit < 0xD7A4; }
+// Returns the language by which other programs give East Asian letters the forms of the page, and "，" its place.
+plat::LocaleId findLanguage(const Run&, std::u16string_view text, plat::LocaleId user);
 
 } // namespace pages

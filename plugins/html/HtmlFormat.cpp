@@ -28,6 +28,7 @@ private:
     void announceOtherFiles();
 
     const KTString m_title;
+    std::string m_language; // of the document
     const KTString m_path;
     const QPFHtmlOptions m_options;
     std::optional<DocumentFiles> m_files;
@@ -153,10 +154,11 @@ void HtmlJob::addPage(const pages::Page& page)
 
     std::string text;
     ++m_pageCount;
-    if (m_options.separatesPages)
-        text = html::startDocument(m_title, html::writeStyleSheet(page) += navigatorOnTop, html::findLanguage(page));
-    else if (m_pageCount == 1)
-        text = html::startDocument(m_title, html::writeStyleSheet(page), html::findLanguage(page));
+    if (m_options.separatesPages || m_pageCount == 1) {
+        m_language = html::findLanguage(page);
+        text = html::startDocument(m_title,
+            html::writeStyleSheet(page) += m_options.separatesPages ? navigatorOnTop : std::string_view(), m_language);
+    }
     if (!m_options.separatesPages && page.horizontalPage == 1) { // a page that is too wide for the paper comes in parts
         text += "<div id=\"page-" + std::to_string(page.number) + "\"></div>\n";
         text += page.isLastPage ? "<div id=\"last-page\"></div>\n" : "";
@@ -164,7 +166,8 @@ void HtmlJob::addPage(const pages::Page& page)
     }
     text += html::writePage(page,
         {.ofPicture = [this](const pages::PictureFile& picture) { return storePicture(picture); },
-            .ofHyperlink = pages::getSafeHyperlink});
+            .ofHyperlink = pages::getSafeHyperlink},
+        m_language);
     add(m_pageCount, text);
 }
 

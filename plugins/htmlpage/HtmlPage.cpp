@@ -5,6 +5,7 @@
 #include "platform/drawing/FontNames.h"
 #include "platform/drawing/ScriptText.h"
 #include "platform/files/Text.h"
+#include "platform/locale/LanguageNumbers.h"
 #include "plugins/htmlpage/HtmlText.h"
 
 #include <charconv>
@@ -261,19 +262,21 @@ void trimEnd(std::span<PieceRun>& runs)
     }
 }
 
-// Browsers choose between Chinese and Japanese forms by the language.
-bool hasJapaneseForms(std::span<const PieceRun> runs)
+// Returns the tag of the language of East Asian letters, or an empty text without any.
+std::string findLanguage(std::span<const PieceRun> runs)
 {
-    static constexpr auto isHan = [](char16_t unit) { return unit >= 0x2E80 && unit < 0xAC00; };
-    return std::ranges::any_of(runs, [](const PieceRun& each) {
-        return each.run->font->characterSet == plat::japaneseCharacterSet && std::ranges::any_of(each.text, isHan);
-    });
+    for (const auto& [run, text] : runs) {
+        if (std::ranges::any_of(text, pages::isEastAsian))
+            return plat::getLanguageTag(pages::findLanguage(*run, text, plat::getUserLocale()));
+    }
+    return {};
 }
 
 class TextWriter {
 public:
-    explicit TextWriter(std::string& out)
+    TextWriter(std::string& out, std::string_view language)
         : m_out(out)
+        , m_language(language)
     {
     }
     void add(const pages::Object&);
@@ -286,6 +289,7 @@ private:
     void addRunStyle(const pages::Run&, Twips lineHeight);
 
     std::string& m_out;
+    const std::string_view m_language; // of the document
     // The texts of a page share a few fonts.
     std::map<std::pair<const pages::Font*, Twips>, std::string> m_runStyles; // by the font and the height of the line
 };
@@ -324,7 +328,8 @@ void TextWriter::addPiece(
     const bool isOfOneFont = runs.size() == 1 && runs[0].run->font->size == largest.size;
     isOfOneFont ? addRunStyle(*runs[0].run, getHeight(line)) : addFontStyle(m_out, largest, getHeight(line));
     m_out += paragraph.isRightToLeft ? "\" dir=\"rtl\"" : "\"";
-    m_out += hasJapaneseForms(runs) ? " lang=\"ja\">" : ">";
+    const std::string language = findLanguage(runs);
+    m_out += m_language.starts_with(language.substr(0, 2)) ? ">" : attribute("lang", language) + ">";
     for (const auto& [run, text] : runs) {
         if (!isOfOneFont && !text.empty()) {
             m_out += "<span style=\"";
@@ -423,8 +428,9 @@ void TextWriter::add(const pages::Object& object)
 
 class PageWriter {
 public:
-    explicit PageWriter(const PageAddresses& addresses)
+    PageWriter(const PageAddresses& addresses, std::string_view language)
         : m_addresses(addresses)
+        , m_texts(result, language)
     {
     }
     PageWriter(const PageWriter&) = delete;
@@ -460,7 +466,7 @@ private:
     void addPicture(const pages::Object&);
 
     const PageAddresses& m_addresses;
-    TextWriter m_texts {result};
+    TextWriter m_texts;
     bool m_isInSubreport = false;
     std::span<const pages::Drawing> m_drawings; // of the content that is being written
 };
@@ -664,10 +670,10 @@ static TwipRect getPaper(const pages::Page& page)
     return {-margins.left, -margins.top, page.size.width + margins.right, page.size.height + margins.bottom};
 }
 
-std::string writePage(const pages::Page& page, const PageAddresses& addresses)
+std::string writePage(const pages::Page& page, const PageAddresses& addresses, std::string_view language)
 {
     const TwipRect paper = getPaper(page);
-    PageWriter writer(addresses);
+    PageWriter writer(addresses, language);
     add(writer.result, "<div class=\"report-page\" style=\"width:", Pixels(paper.width()),
         ";height:", Pixels(paper.height()), "\">\n");
     if (page.horizontalPage == 1) {

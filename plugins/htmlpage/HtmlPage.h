@@ -16,7 +16,8 @@ struct PageAddresses {
 };
 
 // Returns one element that shows the page with its margins. Everything in it is placed where it would be printed.
-std::string writePage(const pages::Page&, const PageAddresses&);
+// The language is that of the document.
+std::string writePage(const pages::Page&, const PageAddresses&, std::string_view language);
 
 std::string embedPicture(const pages::PictureFile&); // returns an address that holds the picture itself
 

@@ -49,7 +49,10 @@ class Tables {
 public:
     enum class LineBreaks { kept, dropped };
 
-    explicit Tables(plat::LocaleId user);
+    explicit Tables(plat::LocaleId user)
+        : m_user(user)
+    {
+    }
 
     int numberOf(pages::Colour);
     const std::string& writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
@@ -63,11 +66,10 @@ public:
 private:
     int numberOf(const pages::Font&);
     const std::string& getLook(const pages::Run&);
-    plat::LocaleId findLanguage(const pages::Run&, std::u16string_view text) const; // of letters of East Asia
     enum class LineEnd { here, later };
     void appendRun(std::string& out, const pages::Run&, std::u16string_view text, LineEnd);
 
-    const plat::LocaleId m_chineseLetters; // their language, which is the user's if that has them
+    const plat::LocaleId m_user;
 
     // What comes before a run's text.
     struct Look {

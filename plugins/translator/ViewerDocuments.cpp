@@ -165,8 +165,9 @@ std::string writeViewerPage(const pages::Page& page, const EXPageRequest& reques
     if (options.drillDownLinks.kind == EXLinkTarget::Kind::frameSet)
         return writeFrames(page, viewer);
     const std::string toolbar = writeToolbar(page, viewer);
-    return html::startDocument(getTitle(page), html::writeStyleSheet(page), html::findLanguage(page))
-        + (options.hasToolbarAtTop ? toolbar : "") + html::writePage(page, getAddresses(page, viewer))
+    const std::string language = html::findLanguage(page);
+    return html::startDocument(getTitle(page), html::writeStyleSheet(page), language)
+        + (options.hasToolbarAtTop ? toolbar : "") + html::writePage(page, getAddresses(page, viewer), language)
         + (options.hasToolbarAtBottom ? toolbar : "") + std::string(html::endOfDocument);
 }
 

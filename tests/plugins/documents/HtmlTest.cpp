@@ -216,10 +216,10 @@ TEST_F(Html, textsHaveTheDirectionAndTheFormsOfTheirLanguage)
     addText(u"RH", u"海直商事", {1440, 300, 6000, 600});
     EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"),
         AllOf(HasSubstr("<html lang=\"en-US\">"), HasSubstr("\" dir=\"rtl\">פלדה A2.<"),
-            HasSubstr("\" dir=\"rtl\">צבע.<"), HasSubstr("\">海直商事<"), Not(HasSubstr("lang=\"ja\""))));
+            HasSubstr("\" dir=\"rtl\">צבע.<"), HasSubstr("\" lang=\"zh-CN\">海直商事<")));
 
     addText(u"RF", u"またのご利用を", {1440, 0, 6000, 300}); // on no page, as the section is suppressed
-    EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), HasSubstr("\" lang=\"ja\">海直商事<"));
+    EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), HasSubstr("\" lang=\"ja-JP\">海直商事<"));
 }
 
 TEST_F(Html, framesThatTouchHaveOneLineBetweenThem)
