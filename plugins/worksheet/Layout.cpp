@@ -472,7 +472,7 @@ bool fillsLines(const Shown::Text& shown)
 
 // Whether no column begins in the gap between the text and another one, so that their lines would read as one, or a
 // picture, which would hide their ends. The edge of a frame may keep two texts apart.
-bool losesGap(const Shown::Text& text, const Shown& shown, const Places& places, const Axis& columns)
+bool losesGap(const Shown::Text& text, const Shown& shown, const Axis& columns)
 {
     const std::size_t edge = columns.findNearestEdge(text.frame.right);
     const Twips end = columns.getStart(edge) + closeToEdge;
@@ -484,7 +484,7 @@ bool losesGap(const Shown::Text& text, const Shown& shown, const Places& places,
     };
     return std::ranges::any_of(shown.pictures, [&](const TwipRect& rect) {
         return isBeside(rect) && isBetween(rect.left);
-    }) || (std::ranges::none_of(places.frames, [&](const pages::Extent& frame) {
+    }) || (std::ranges::none_of(shown.framed, [&](const pages::Extent& frame) {
         return isBetween(frame.left) || isBetween(frame.right);
     }) && std::ranges::any_of(shown.texts, [&](const Shown::Text& other) {
         const TwipRect& rect = other.object->rect;
@@ -596,7 +596,7 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
             addEdgesOf(places.objects[i], places, columns);
         for (const Shown::Text& text : shown.texts) {
             makeRoomFor(text, columns);
-            if (losesGap(text, shown, places, columns))
+            if (losesGap(text, shown, columns))
                 columns.addEdge(text.frame.right, closeToEdge);
         }
     }

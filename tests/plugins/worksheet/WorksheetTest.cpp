@@ -515,6 +515,26 @@ TEST_F(Worksheet, twoColumnsOfTextKeepTheirGap)
     EXPECT_EQ(read(vxEFTExcel97, "width(cells()[5].value) < 3100"), "True");
 }
 
+TEST_F(Worksheet, textsOfColouredSubreportsKeepTheirGap)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    for (const std::int32_t left : {0, 5400}) {
+        const Late subreport = section(u"RH")(u"AddSubreportObject", left > 0 ? u"Right" : u"Left", left, 0);
+        const Late inner = subreport(u"OpenSubreport")(u"Sections")[u"RH"];
+        const Late text =
+            inner(u"AddTextObject", u"A lighthouse keeper and his daughter sound the old horn once more.", 60, 0);
+        text.put(u"Width", 3000);
+        text.put(u"Height", 700);
+        text.put(u"Left", left > 0 ? 60 : 2000);
+        inner.put(u"BackColor", 0x80E0F0);
+        subreport.put(u"Width", 5400);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            subreport.put(side, +vxLSNoLine);
+        subreport.put(u"Left", left);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "width(cells()[0].value) < 3100"), "True");
+}
+
 // Programs give such letters more height than the page.
 TEST_F(Worksheet, aHighTextTakesNoRowOfATotalInASubreport)
 {
