@@ -73,7 +73,8 @@ public:
     const std::vector<QERef<QETableLink>>& getLinks() const { return m_links; }
     void setSelection(QERef<QESelection> selection) { changed(m_selection) = std::move(selection); }
     QESelection* getSelection() const { return m_selection.get(); }
-    QEParameterValues& getParameterValues() const { return *m_parameterValues; }
+    QEParameterValues& getParameterValues() { return *changed(m_parameterValues); }
+    const QEParameterValues& getParameterValues() const { return *m_parameterValues; }
     QEQueryOptions& getOptions() { return m_options; }
     const QEQueryOptions& getOptions() const { return m_options; }
 

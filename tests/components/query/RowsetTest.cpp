@@ -302,6 +302,28 @@ TEST_F(Rowset, saysWhichPartOfTheSelectionItTook)
     EXPECT_EQ(sql->front(), u"SELECT \"t\".\"n\"\nFROM \"t\"\nWHERE \"t\".\"n\" < 2");
 }
 
+TEST_F(Rowset, runsWithWhatWasChangedSinceItToldItsCapabilities)
+{
+    DataFile file("create table t (n integer); insert into t values (1), (2), (3)");
+    open(file, u"t");
+    QERef<QETable> command = m_connection->makeCommandTable(u"Command", u"select n from t where n >= {?Least}");
+    QEParameter& least = command->addParameter(u"Least", QEType::int32);
+    least.setValue(1);
+    ASSERT_TRUE(command->verify().succeeded());
+    QETableField* number = command->getFields().front();
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(number);
+    query->addSort(number, QESortOrder::ascending);
+    auto askAndRun = [&](auto change) {
+        query->getCapabilities();
+        change();
+        auto rows = query->execute();
+        return rows.succeeded() ? (*rows)->getColumns().front()->getText().toUtf8() : "none";
+    };
+    EXPECT_EQ(askAndRun([] {}), "1");
+    EXPECT_EQ(askAndRun([&] { query->getParameterValues().set(&least, 2); }), "2");
+}
+
 TEST_F(Rowset, neverTakesAValueForSQL)
 {
     DataFile file("create table \"a\"\"b\" (\"x\"\"y\" varchar(40)); insert into \"a\"\"b\" values ('it''s -- {?P}')");
