@@ -56,11 +56,13 @@ static bool isOnUpright(const Mark& mark, std::span<const Mark> uprights)
            });
 }
 
-// Whether a line goes through a text, or words stand on a picture. What underlines large letters lies well above their
-// bottom.
+// Whether a line goes through a text or under a picture, or words stand on a picture. What underlines large letters
+// lies well above their bottom.
 static bool isUnderWords(const Item& thing, const Items& things)
 {
     return std::ranges::any_of(things, [&](const Item& text) {
+        if (thing.isLine() && text.object && text.object->picture)
+            return !narrow(text.rect).intersectionWith(thing.rect).isEmpty();
         const TwipRect common = text.isPlainText() ? text.seen.intersectionWith(thing.rect) : TwipRect();
         if (!thing.isLine() || common.isEmpty())
             return common.width() > overlapOfNeighbours && common.height() > overlapOfNeighbours;

@@ -39,6 +39,18 @@ TEST_F(RtfPictures, aTitleStaysOnItsBanner)
     EXPECT_EQ(findMissing("picture 0..9000 x 0..1000; 'Summer fair' 8600.. x 1000"), "");
 }
 
+TEST_F(RtfPictures, aLogoStandsOnTheLineOfALetterhead)
+{
+    addText(u"Hospital", {0, 0, 4000, 400});
+    addText(u"Priory Road", {0, 420, 4000, 640});
+    addLine({0, 700, 9000, 700});
+    addPicture({7000, 0, 9000, 1400});
+    addText(u"Dear Ada", {0, 1600, 4000, 1900});
+    EXPECT_EQ(findMissing("picture 7000..9000 x 0..1400; line 0..9000 x 700; 'Priory Road' 0.. x 420; "
+                          "'Dear Ada' 0.. x 1600"),
+        "");
+}
+
 // The frame of a title is often as wide as the page.
 TEST_F(RtfPictures, aTitleStandsBesideALogo)
 {
