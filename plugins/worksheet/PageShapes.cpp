@@ -194,7 +194,7 @@ const pages::Object& PageShapes::takeOutOfFrame(const pages::Object& object, con
         if (!other.rect.intersectionWith(object.rect).isEmpty() && other.rect.top >= words.bottom - slightly)
             text.rect.bottom = std::min(text.rect.bottom, other.rect.top);
     }
-    if (text.text.paragraphs[0].getShownAlignment() != vxRightAlign)
+    if (!isAtRight(text))
         return text;
     for (const pages::Object& other : section.objects) { // such as "net" before a price
         const bool isBefore = other.rect.left >= object.rect.left && other.rect.right <= words.left;

@@ -16,11 +16,6 @@ namespace worksheet {
 
 namespace {
 
-bool isAtRight(const pages::Object& object)
-{
-    return !object.text.paragraphs.empty() && object.text.paragraphs[0].getShownAlignment() == vxRightAlign;
-}
-
 struct RowOptions {
     bool keepsFormats = true;
     bool keepsPictures = true;
@@ -62,7 +57,8 @@ private:
         }
     };
     bool isReadable(const xls::Cell&, const pages::Object&, std::size_t column, const RowPlace&);
-    bool hasColumn(const pages::Object&, const RowPlace&) const; // of its own
+    const QPFObjectRecord* findOwnColumn(const pages::Object&, const pages::Object* subreport) const;
+    bool isBar(const pages::Object&, const pages::Object* subreport) const;
     std::size_t putCell(xls::Block&, const pages::Object&, std::size_t column, RowPlace&);
     struct Reach {
         std::size_t first, last; // column
@@ -219,7 +215,7 @@ void RowLayout::addSection(const pages::Section& section, const pages::Object* s
     for (const pages::Object& object : section.objects) {
         const bool showsText = object.kind == pages::Object::Kind::field || !object.text.paragraphs.empty();
         const bool isBehindOthers = isEmptyFrame(object) && holdsOthers(object, section); // such as a heading bar
-        if ((showsText || (object.picture && m_wanted.keepsPictures)) && !isBehindOthers
+        if ((showsText || (object.picture && m_wanted.keepsPictures)) && !isBehindOthers && !isBar(object, subreport)
             && !continueText(object, subreport))
             objects.push_back(&object);
     }
@@ -487,11 +483,18 @@ void RowLayout::addRow(
     add(block, sources);
 }
 
-bool RowLayout::hasColumn(const pages::Object& object, const RowPlace& place) const
+const QPFObjectRecord* RowLayout::findOwnColumn(const pages::Object& object, const pages::Object* subreport) const
 {
-    return !m_wanted.keepsPositions
-        && std::ranges::any_of(getColumns(place.subreport).objects,
-            [&](const QPFObjectRecord* column) { return column->name == object.name.view(); });
+    const auto columns = getColumns(subreport).objects;
+    const auto found = std::ranges::find(columns, object.name.view(), &QPFObjectRecord::name);
+    return m_wanted.keepsPositions || found == columns.end() ? nullptr : *found;
+}
+
+// Whether a formula gives a colour its length, as in a diagram. Cells of one column would look equal.
+bool RowLayout::isBar(const pages::Object& object, const pages::Object* subreport) const
+{
+    const QPFObjectRecord* own = isEmptyFrame(object) ? findOwnColumn(object, subreport) : nullptr;
+    return own && own->format->deltaWidthFormula;
 }
 
 // Returns the column in which the object's cell begins.
@@ -504,7 +507,7 @@ std::size_t RowLayout::putCell(xls::Block& block, const pages::Object& object, s
         cell.style.overflow = xls::Style::Overflow::wraps;
     // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
     const bool isDetail = place.section.kind == pages::Section::Kind::detail;
-    const bool isColumn = (isDetail && isValue(object)) || hasColumn(object, place);
+    const bool isColumn = (isDetail && isValue(object)) || findOwnColumn(object, place.subreport);
     const bool decides = isValue(object) || (object.field && m_columnObjects.empty()) || isColumn;
     const bool isInTable =
         isDetail && place.objects.size() > 1 && object.rect.width() < m_page->printableSize.width / 2;
@@ -632,8 +635,10 @@ void RowLayout::paintBehind(xls::Block& block, std::vector<CellSource> sources, 
     const pages::Content& content = place.subreport ? *place.subreport->subreport : *m_page;
     for (const pages::Drawing& drawing : content.drawings)
         paintAround(drawing.rect, drawing.border);
-    for (const pages::Object& object : place.section.objects)
-        paintAround(object.rect, object.border);
+    for (const pages::Object& object : place.section.objects) {
+        if (!isBar(object, place.subreport))
+            paintAround(object.rect, object.border);
+    }
 }
 
 void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, const RowPlace& place)
@@ -665,12 +670,6 @@ void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, c
         const std::size_t last = merged == block.mergedRanges.end() ? source.column : merged->lastColumn;
         paint(block.rows, {0, 0, source.column, last}, source.object->border);
     }
-}
-
-std::pair<bool, Twips> rate(const pages::Object& object, const QPFObjectRecord& other, Twips origin)
-{
-    const Twips left = origin + other.left;
-    return rateInColumn(object.rect, {left, 0, left + other.width, 0}, isAtRight(object));
 }
 
 // The details of a subreport have columns of their own, which begin where it lies.

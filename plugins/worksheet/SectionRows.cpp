@@ -79,6 +79,12 @@ void takeRow(std::vector<HighText>& texts, Twips& height)
     });
 }
 
+std::pair<bool, Twips> rate(const pages::Object& object, const QPFObjectRecord& column, Twips origin)
+{
+    const Twips left = origin + column.left;
+    return rateInColumn(object.rect, {left, 0, left + column.width, 0}, isAtRight(object));
+}
+
 void insertByPlace(std::vector<const QPFObjectRecord*>& columns, const QPFObjectRecord* object)
 {
     const auto next = std::ranges::find_if(

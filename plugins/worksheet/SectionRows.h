@@ -28,6 +28,8 @@ std::size_t countFreeRows(
 // Raises a row in which texts end that need more height, and removes them.
 void takeRow(std::vector<HighText>&, Twips& height);
 
+// Rates how well an object lies over or under the one that has a column.
+std::pair<bool, Twips> rate(const pages::Object&, const QPFObjectRecord& column, Twips origin);
 void insertByPlace(std::vector<const QPFObjectRecord*>& columns, const QPFObjectRecord*); // from left to right
 // Returns the objects that have a column each, from left to right. So a field of a record's second line stands behind
 // the one that it lies under. The objects of a shorter row share the columns of a longer one.

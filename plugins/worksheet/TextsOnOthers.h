@@ -6,6 +6,10 @@
 namespace worksheet {
 
 TwipRect findWords(const pages::Object&); // without the empty part of their frame
+inline bool isAtRight(const pages::Object& object)
+{
+    return !object.text.paragraphs.empty() && object.text.paragraphs[0].getShownAlignment() == vxRightAlign;
+}
 inline bool liesIn(const TwipRect& inner, const TwipRect& outer) { return inner.unionWith(outer) == outer; }
 // Whether something else is printed in the frame of a text.
 bool holdsOthers(const pages::Object& text, const pages::Section&);

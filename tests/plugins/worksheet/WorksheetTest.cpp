@@ -1054,6 +1054,8 @@ TEST_F(Worksheet, barsAreAsLongAsOnThePage)
                                 "book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern) * 105 / 36864) "
                                 "for r in range(3)]";
     EXPECT_EQ(read(vxEFTExcel97, lengths), "[20, 30, 40]");
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, lengths), "[0, 0, 0]"); // as they would have one length
     putFormula(bar, vxDeltaWidthConditionFormulaType, u"0");
     putFormula(bar, vxDeltaXConditionFormulaType, u"{items.id} * 288");
     EXPECT_EQ(read(vxEFTExcel97, lengths), "[10, 10, 10]");
