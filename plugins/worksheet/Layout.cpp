@@ -657,6 +657,14 @@ static void levelTexts(xls::Block& block, std::span<const CellSource> sources)
     auto texts = sources | std::views::filter([](const CellSource& source) {
         return source.object && !source.object->text.isEmpty() && !isTurned(*source.object);
     });
+    const auto upright = std::ranges::find_if(sources, [](const CellSource& source) {
+        return source.object && source.rowCount == 1 && isTurned(*source.object) && !source.object->text.isEmpty();
+    });
+    for (const CellSource& source : texts) { // One at the foot of a turned heading stays there.
+        if (upright != sources.end() && source.row == upright->row
+            && source.object->rect.top > std::midpoint(upright->object->rect.top, upright->object->rect.bottom))
+            getVertical(source) = bottom;
+    }
     auto hasOwnLevel = [](const CellSource& source) { return findLevel(source.object->text) != top; };
     if (std::ranges::none_of(texts, hasOwnLevel)) // as on most pages
         return;

@@ -307,7 +307,8 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
 Twips RowLayout::getNeededHeight(const xls::Cell& cell, Twips width, const pages::Object& object)
 {
     if (m_wanted.keepsFormats) {
-        const Twips needed = m_cells.getNeededHeight(cell, object, width);
+        const Twips needed =
+            isTurned(object) ? object.contentRect.height() : m_cells.getNeededHeight(cell, object, width);
         return needed > usualRowHeight ? needed : 0;
     }
     const bool isHigh = std::ranges::any_of(object.text.paragraphs, pages::hasHighLetters);

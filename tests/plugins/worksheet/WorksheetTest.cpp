@@ -1301,6 +1301,10 @@ TEST_F(Worksheet, turnedHeadingsStandBehindTheirLinesAtOneDistance)
     }
     EXPECT_EQ(
         read(vxEFTExcel97, "len({style(text).alignment.indent_level for text in ('Hall', 'Congregational')})"), "1");
+    placeText(u"PH", u"Name").put(u"Top", 1700);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "height('Hall'), style('Name').alignment.vert_align, find('Name')[0]"),
+        "(2000, 2, 0)");
 }
 
 TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
