@@ -248,7 +248,19 @@ TEST_F(OlapGrids, anAxisHasAtMost65535Nodes)
     EXPECT_EQ(grid->getCell(65534, 0).getNumericValue(0), 6553600);
 }
 
-// 600 rows in two halves, by 5 columns. Only the last row is of the second level.
+TEST_F(OlapGrids, columnsHaveRoomForTheLargestNumberOfAllRows)
+{
+    cube.emplace("CREATE TABLE t AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 600) "
+                 "SELECT i, i % 5 AS c, i / 599 * 12345678901.0 AS amount FROM n",
+        R"(<Cube name="c" table="t"><Dimension name="N"><Level name="i" key="i"/></Dimension>
+           <Dimension name="C"><Level name="c" key="c"/></Dimension>
+           <Measure name="Sum" column="amount" function="sum"/></Cube>)");
+    addGrid(makeView({u"N"}, {u"C"}));
+    EXPECT_THAT(exportPdfText("long.pdf"), testing::HasSubstr("12,345,678,901.00"));
+}
+
+// 600 rows in two halves, by 5 columns. Only the last row is of the second level. The columns have a size, so the grid
+// needn't be read to measure it.
 class LongOlapGrid : public OlapReport {
 protected:
     LongOlapGrid()
@@ -260,7 +272,7 @@ protected:
                <Measure name="Sum" column="i" function="sum"/></Cube>)");
         auto view = makeView({u"N"}, {u"C"});
         view->findDimension(u"N")->opened = {u"[N].[600]"};
-        addGrid(view);
+        addGrid(view).fitsNames = false;
     }
     std::string dumpPage(std::uint32_t number) const
     {

@@ -233,10 +233,13 @@ KTCode PFGridSizes::measure(const PFGridInfo& info, DSDataContext& context, RDGr
     if (info.object.fitsNames && isA<RDCrossTabObject>(info.object)) {
         narrow = fitValues(info);
     } else if (info.object.fitsNames) {
-        // The cells of an OLAP grid are read for the pages that show them. Its first rows tell how large its numbers
-        // are, since a member comes before those of which it is the total.
-        constexpr std::size_t measuredRows = 50;
-        TRY(m_view->readCells(m_view->getShown(RDGridAxis::rows).first(std::min(rows.size(), measuredRows))));
+        // The cells of an OLAP grid are read when they are needed. Of a very large one, rows throughout it tell how
+        // large its numbers are.
+        constexpr std::size_t measuredCells = 200'000;
+        std::vector<const DSGridHeaderNode*> measured;
+        for (std::size_t row = 0; row < rows.size(); row += rows.size() * m_columns.size() / measuredCells + 1)
+            measured.push_back(rows[row].node);
+        TRY(m_view->readCells(measured));
         fitValues(info);
     }
     fitNames(info, rows);
