@@ -89,6 +89,10 @@ struct PFReportObjectInfo {
 
     bool followsContent = false; // Nobody has sized it, so it makes room for what it shows.
     bool followsText() const { return followsContent && kind == Kind::text; }
+    bool makesWay() const { return followsText() || (followsContent && kind == Kind::field); } // of others in its row
+    // What begins from there on lies beside it. The frame of a text with fields is a guess, but what begins in its
+    // first quarter lies over it on purpose, and so does what overlaps any other object.
+    Twips getLeastRight() const { return followsText() && !isConstantText ? rect.left + rect.width() / 4 : rect.right; }
     // A text that follows its words takes the room that they need, up to the objects beside it.
     bool mayOutgrowFrame = false;
     Twips roomLeft = 0;

@@ -33,7 +33,8 @@ public:
         bool isRestLost = false; // of a subreport whose frame doesn't go on on the next page
         Twips left = 0; // where the page of a subreport begins on the main report's page
         Twips widthOnPaper = bodySize.width; // A subreport's frame may stick out of the paper.
-        Twips seenWidth = bodySize.width; // with the margin of the sheet
+        Twips seenWidth = bodySize.width; // These two are described at PFObjectRequest.
+        Twips paperWidth = bodySize.width;
         Twips wholeHeight = bodySize.height; // what a subreport would have on a page of its own
         bool mayBeAtTop = true; // false for a subreport that begins further down the main report's page
         bool mayMoveFirstGroup = false; // for such a subreport, which then begins on the next page as a whole

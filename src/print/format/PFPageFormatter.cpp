@@ -127,6 +127,7 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
     constexpr Twips outsideOfPrinters = 360; // at the edge of the sheet
     const RDReportPage& sheet = m_dataSource.getDefinitionInterface().getDefinition().page;
     setup.seenWidth += std::max(sheet.getMargins().right - outsideOfPrinters, 0);
+    setup.paperWidth += std::max(sheet.getMargins().right, 0);
     setup.isCountOnly = pass == Pass::count;
     setup.isTotalPageCountKnown = m_info.isLastPageKnown();
     if (pass == Pass::onlyPage) {

@@ -369,27 +369,32 @@ PFContinuation::Progress PFSectionFormatter::getProgress() const
 void PFSectionFormatter::finishObjects()
 {
     using enum PFFormattedReportObject::AlignedEdge;
-    bool lackedWidth = false;
+    bool isCrowded = false; // something takes more room than in the design, or reaches over the edge
     for (const PFObjectPtr& object : m_section.getObjects()) {
         if (object->lacksWidth()) {
-            lackedWidth = true;
-            widen(*object, stays);
+            isCrowded = true;
+            object->takeFreeRoom(m_request, stays);
         }
         if (object->getLook().hasFrame && object->getLook().adornment->tightHorizontal)
             object->shrinkToContent();
+        const PFReportObjectInfo& info = object->getInfo();
+        const TwipRect place = object->getRect();
+        isCrowded = isCrowded || place.left < std::max(info.rect.left, info.roomLeft)
+            || place.right > std::min({info.rect.right, info.roomRight, m_request.seenWidth});
     }
-    for (const PFObjectPtr& object : m_section.getObjects()) {
-        if (lackedWidth && object->lacksWidth())
-            widen(*object, mayMove);
-        if (!m_info.hasRelativePositions) // They would widen the section.
-            object->moveIntoView(m_request);
-    }
-}
-
-void PFSectionFormatter::widen(PFFormattedReportObject& object, PFFormattedReportObject::AlignedEdge edge)
-{
-    const auto [first, last] = object.findRoomBeside(m_request, object.getRect());
-    object.widen(first, last, edge);
+    if (!isCrowded)
+        return;
+    // First what would show "####", then texts, since numbers should stay in line, and then what has more room now.
+    auto place = [&](const PFObjectPtr& object) {
+        if (!m_info.hasRelativePositions || object->lacksWidth())
+            object->takeFreeRoom(m_request, mayMove);
+    };
+    const PFFormattedSection::Objects& objects = m_section.getObjects();
+    auto lacksWidth = [](const PFObjectPtr& object) { return object->lacksWidth(); };
+    auto isNumber = [](const PFObjectPtr& object) { return isNumericType(object->getInfo().valueType); };
+    std::ranges::for_each(objects | std::views::filter(lacksWidth), place);
+    std::ranges::for_each(objects | std::views::filter(std::not_fn(isNumber)), place);
+    std::ranges::for_each(objects | std::views::reverse, place);
 }
 
 // A wide grid in a subreport goes on on further horizontal pages, even if the subreport's own frame sticks out.
@@ -414,7 +419,9 @@ void PFSectionFormatter::computeExtent(Twips availableHeight)
             continue;
         const TwipRect outer = object->getBorderRect();
         const Twips right = m_info.canWiden(object->getInfo()) ? object->getRect().right : getRightOfGrids(*object);
-        m_section.width = std::max(m_section.width, right);
+        // What nobody has sized may end in the margin.
+        const bool isInMargin = object->getInfo().makesWay() && object->getInfo().rect.right <= m_section.width;
+        m_section.width = std::max(m_section.width, isInMargin ? 0 : right);
         m_section.height = std::max(m_section.height, outer.bottom);
     }
     m_section.height = std::min(m_section.height, availableHeight);

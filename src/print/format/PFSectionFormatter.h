@@ -47,7 +47,6 @@ private:
     KTCode removeObject(std::size_t index);
     KTCode removeObjects();
     void finishObjects();
-    void widen(PFFormattedReportObject&, PFFormattedReportObject::AlignedEdge); // to the room beside it
     void computeExtent(Twips availableHeight);
     void endAboveFrames();
     bool isEmpty() const; // but for hidden objects

@@ -190,8 +190,11 @@ std::int32_t RDLineBreaker::findBreak(std::int32_t fitting, std::int32_t limit, 
             --end;
         if (end < m_position && forced == Forced::no)
             return m_position;
-        if (end < m_position)
-            end = findClusterStart(fitting, limit);
+        if (end < m_position) {
+            const auto joint = std::ranges::upper_bound(m_layout.m_joints, fitting);
+            const bool hasJoint = joint != m_layout.m_joints.begin() && joint[-1] > m_position;
+            end = hasJoint ? joint[-1] : findClusterStart(fitting, limit);
+        }
     }
     while (end < limit && getBreak(end).whiteSpace)
         ++end;

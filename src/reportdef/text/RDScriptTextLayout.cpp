@@ -19,6 +19,7 @@ void RDScriptTextLayout::clear()
     m_paragraphs.clear();
     m_runs.clear();
     m_shownHyphens.clear();
+    m_joints.clear();
 }
 
 void RDScriptTextLayout::format(const RDTextContent& content, Twips width, RDTextWrap wrap)
@@ -214,6 +215,12 @@ void RDScriptTextLayout::reformat(Twips width, RDTextWrap wrap)
     m_shownHyphens.clear();
     for (std::int32_t paragraph = 0; paragraph < countOf(m_paragraphs); ++paragraph)
         RDLineBreaker(*this, paragraph, width, wrap).breakIntoLines();
+}
+
+void RDScriptTextLayout::reformat(Twips width, std::vector<std::int32_t> joints)
+{
+    m_joints = std::move(joints);
+    reformat(width, RDTextWrap::words);
 }
 
 // --- What breaking, drawing and storing share

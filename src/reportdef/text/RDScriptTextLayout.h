@@ -40,6 +40,8 @@ public:
     void format(std::u16string_view text, const RDTextStyle&, const RDParagraphFormat&, Twips width,
         RDTextWrap = RDTextWrap::words);
     void reformat(Twips width, RDTextWrap); // breaks the same text into lines again
+    // Breaks it again so that words too long for a line are cut at these places in the text, as far as they can be.
+    void reformat(Twips width, std::vector<std::int32_t> joints);
 
     // --- The text
 
@@ -189,6 +191,7 @@ private:
     // The position of each character and of the end, in measuring units, as if the text were one line.
     std::vector<std::int64_t> m_positions;
     std::vector<ShownHyphen> m_shownHyphens; // in their order
+    std::vector<std::int32_t> m_joints; // likewise
     std::vector<RDTextStyle> m_styles;
     std::vector<Paragraph> m_paragraphs;
     std::vector<Run> m_runs;

@@ -335,6 +335,49 @@ page 1
 )");
 }
 
+// Words and numbers may need more room than where the report was made.
+TEST(Fields, thatNobodyHasSizedLieBesideWhatHasGrown)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567)");
+    TestPages run(data, {6000, 4 * line});
+    RDSection& details = run.use(run.report.details());
+    auto put = [&](int row, auto& object) { // in a narrow column, behind a label that is wider than its frame
+        run.report.addText(details, u"Preservation", {500, row * line, 1200, (row + 1) * line}).setFollowsContent(true);
+        object.setFollowsContent(true);
+    };
+    put(0, run.report.addText(details, u"hall", {1200, 0, 1550, line}));
+    put(1, run.put(details, run.field(u"n"), {1200, line, 1700, 2 * line}));
+    put(2, run.put(details, run.field(u"n"), {1200, 2 * line, 1700, 3 * line}));
+    run.put(details, u"'next'", {2500, 2 * line, 3000, 3 * line});
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  D at 0,0 size 6000x720
+    Text at 1626,0 size 350x240 "hall"
+    Text at 500,0 size 1126x240 "Preservation"
+    Field at 1626,240 size 1242x240 right "1,234,567.00"
+    Text at 500,240 size 1126x240 "Preservation"
+    Field at 1200,480 size 1242x240 right "1,234,567.00"
+    Text at 74,480 size 1126x240 "Preservation"
+    Field at 2500,480 size 500x240 "next"
+)");
+}
+
+// Where a column has no room for its number, the margin has.
+TEST(Fields, thatNobodyHasSizedMayEndInTheMargin)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567)");
+    for (const Twips margin : {300, 1500}) { // The outer quarter inch comes last, since few printers reach it.
+        TestPages run(data, {4000, line});
+        PageMargins margins = run.report.definition.page.getMargins();
+        margins.left += std::exchange(margins.right, margin) - margin;
+        run.report.definition.page.setMargins(margins);
+        run.put(run.report.details(), run.field(u"n"), {3400, 0, 3900, line}).setFollowsContent(true);
+        run.report.addText(run.report.details(), u"The total of all the orders", {800, 0, 3400, line});
+        EXPECT_THAT(run.dump(), testing::HasSubstr("D at 0,0 size 4000x240\n    Field at 3022,0 size 1242x240"))
+            << margin;
+    }
+}
+
 // The paper may have become narrower.
 TEST(Fields, thatNobodyHasSizedMoveOntoThePaper)
 {
@@ -366,6 +409,27 @@ TEST(Fields, thatNobodyHasSizedMoveOntoThePaper)
         Field at 1476,960 size 700x240 "inside"
 )") << margin;
     }
+}
+
+// The frame of a text with fields is a guess, and may reach over the next object.
+TEST(Texts, thatAreRightAlignedEndBeforeTheNextObject)
+{
+    const DataFile data("create table t (name varchar(99)); insert into t values ('one two')");
+    TestPages run(data, {5000, 2 * line});
+    addText(run, run.report, u"t.name", {500, 0, 3500, line}).setHorizontalAlignment(vxRightAlign);
+    run.put(run.report.details(), u"'next'", {3000, 0, 3400, line});
+    EXPECT_THAT(run.dump(), testing::HasSubstr("Text at 500,0 size 2500x240 \": one two\""));
+}
+
+// They are rather cut off from the words that they touch.
+TEST(Texts, haveWholeNumbersNearTheEdge)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567.89)");
+    TestPages run(data, {1500, 4 * line});
+    RDTextObject& text = run.report.addText(run.use(run.report.details()), u"number:", {0, 0, 900, line});
+    text.addFieldElement(run.field(u"n"), RDFontColour(run.report.getFont()), 7);
+    text.setFollowsContent(true);
+    EXPECT_THAT(run.dump(), testing::HasSubstr("\"number:\" \"1,234,567.89\""));
 }
 
 TEST(Texts, breakNoNumber)

@@ -246,19 +246,13 @@ bool PFFormattedOtherFieldObject::lacksWidth() const
         && !m_parts.fits(*getLook().fontColour->font, room);
 }
 
-void PFFormattedOtherFieldObject::widen(Twips first, Twips last, AlignedEdge edge)
+void PFFormattedOtherFieldObject::takeNeededWidth()
 {
-    const Twips needed = m_parts.getWidth(*getLook().fontColour->font) + m_info.insets.left + m_info.insets.right;
-    const Twips right = left + width;
-    const bool isAtRight = m_parts.alignment == vxRightAlign;
-    const bool isCentred = m_parts.alignment == vxHorCenterAlign;
-    if (edge == AlignedEdge::stays && !isCentred)
-        (isAtRight ? last : first) = isAtRight ? right : left;
-    if (last - first < needed)
-        return;
-    const Twips wanted = isAtRight ? right - needed : isCentred ? (left + right - needed) / 2 : left;
-    left = std::clamp(wanted, first, last - needed);
-    width = needed;
+    const Twips missing =
+        m_parts.getWidth(*getLook().fontColour->font) + m_info.insets.left + m_info.insets.right - width;
+    width += missing;
+    if (m_parts.alignment == vxRightAlign || m_parts.alignment == vxHorCenterAlign)
+        left -= m_parts.alignment == vxRightAlign ? missing : missing / 2;
 }
 
 void PFFormattedOtherFieldObject::setHorizontalPageNumber(

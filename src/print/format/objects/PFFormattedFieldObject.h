@@ -32,7 +32,7 @@ public:
     bool clipAt(Twips limit) override;
     void shrinkToContent() override;
     bool lacksWidth() const override;
-    void widen(Twips first, Twips last, AlignedEdge) override;
+    void takeNeededWidth() override;
     PFObjectPtr clone(std::pmr::memory_resource& memory) const override
     {
         return makeFormattedObject<PFFormattedOtherFieldObject>(memory, *this);

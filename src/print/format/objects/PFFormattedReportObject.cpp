@@ -8,6 +8,7 @@
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
 #include "platform/files/Path.h"
+#include "print/format/PFFormattedSection.h"
 #include "print/format/PFPageStartInfo.h"
 #include "print/format/grids/PFFormattedGridObject.h"
 #include "print/format/grids/PFFormattedOlapGridObject.h"
@@ -54,12 +55,13 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
     return KTRStoreError(codes::notSupported);
 }
 
-// What lies behind the object, such as a coloured bar or a picture, leaves it all room but that of its text.
+// What lies behind the object, such as a coloured bar or a picture, leaves it all room but that of its text. What
+// nobody has sized may have outgrown its place. Anything else that lies over an edge of the object is there on purpose.
 std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(
     const PFObjectRequest& request, const TwipRect& own) const
 {
     Twips first = 0;
-    Twips last = std::max(request.sectionWidth, own.right);
+    Twips last = INT32_MAX;
     for (const PFObjectPtr& other : *request.objects) {
         TwipRect seen = other->getSeenRect();
         if (other.get() == this || other->isBlank() || !isBeside(seen, own))
@@ -69,26 +71,48 @@ std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(
                 continue;
             seen = other->getTextRect();
         }
-        if (seen.left < own.left)
-            first = std::max(first, std::min(seen.right, own.left));
-        if (seen.right > own.right)
-            last = std::min(last, std::max(seen.left, own.right));
+        const PFReportObjectInfo& info = other->getInfo();
+        if (info.makesWay() && info.getLeastRight() <= m_info.rect.left) {
+            first = std::max(first, seen.right);
+        } else if (info.makesWay() && info.rect.left >= m_info.getLeastRight()) {
+            last = std::min(last, seen.left);
+        } else {
+            first = std::max(first, seen.left < own.left ? std::min(seen.right, own.left) : first);
+            last = std::min(last, seen.right > own.right ? std::max(seen.left, own.right) : last);
+        }
     }
     return {first, last};
 }
 
-// It moves no further than it must, so that the values of a column stay in line. What begins beyond the edge stays
-// there: it is left out, or another sheet shows it.
-void PFFormattedReportObject::moveIntoView(const PFObjectRequest& request)
+// What begins beyond the edge stays there: it is left out, or another sheet shows it.
+void PFFormattedReportObject::takeFreeRoom(const PFObjectRequest& request, AlignedEdge edge)
 {
-    const bool mayBeCut = left + width > request.seenWidth && left < request.sectionWidth;
-    if (!mayBeCut || !m_info.followsContent || m_info.kind != PFReportObjectInfo::Kind::field || !isVisible()
-        || isRotated())
+    if (!m_info.makesWay() || !isVisible() || isRotated())
         return;
-    const TwipRect seen = getSeenRect();
-    const Twips step = getTextRect().right - request.seenWidth;
-    if (step > 0 && seen.left - step >= findRoomBeside(request, seen).first)
-        left -= step;
+    const TwipRect frame = getRect();
+    auto [first, last] = findRoomBeside(request, getSeenRect());
+    const Twips tolerance = lacksWidth() ? 0 : PFFormattedSection::sliver / 2;
+    if (tolerance == 0)
+        takeNeededWidth();
+    const TwipRect wanted = getSeenRect();
+    first = std::max(first, wanted.left - left); // so that the frame doesn't stick out
+
+    const Twips usualEnd = std::max(request.sectionWidth, frame.right);
+    std::array ends {std::min(usualEnd, request.seenWidth), request.seenWidth, request.paperWidth, usualEnd};
+    if (edge == AlignedEdge::stays || frame.left >= request.sectionWidth)
+        ends.fill(usualEnd);
+    for (const Twips end : ends) {
+        const Twips farthest = std::min(last, end) - wanted.width();
+        if (farthest < first - tolerance)
+            continue;
+        const Twips step = std::clamp(wanted.left, first, std::max(first, farthest)) - wanted.left;
+        if (std::abs(step) > tolerance && edge == AlignedEdge::stays)
+            break;
+        left += std::abs(step) > tolerance ? step : 0;
+        return;
+    }
+    left = frame.left; // It has no room.
+    width = frame.width();
 }
 
 // Formulas move and widen an object by hundredths of a twip.

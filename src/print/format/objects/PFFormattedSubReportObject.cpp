@@ -250,6 +250,7 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     if (const Twips onPaper = request.sectionWidth - getContentRect().left; onPaper > 0)
         setup.widthOnPaper = std::min(frame.width, onPaper);
     setup.seenWidth = std::min(frame.width, request.seenWidth - getContentRect().left);
+    setup.paperWidth = std::min(frame.width, request.paperWidth - getContentRect().left);
     setup.mayBeAtTop = request.isAtTop;
     setup.mayMoveFirstGroup = !request.isAtTop && mayContinue && !request.isBlankCheck && !continuedFromPreviousPage;
     setup.wholeHeight = request.pageHeight - getVerticalInsets();
