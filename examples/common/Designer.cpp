@@ -237,7 +237,9 @@ Ref<Object> Designer::place(Ref<Object> object, Column column)
 Ref<IFieldObject> Designer::addField(std::u16string_view field, Column column)
 {
     Ref<IFieldObject> object;
-    m_engine.check(showSection().AddFieldObject(field, column.left, style.top, object), "add " + plat::toUtf8(field));
+    ISection& section = showSection();
+    m_engine.check(section.AddFieldObject(getShownField(m_engine, section, field), column.left, style.top, object),
+        "add " + plat::toUtf8(field));
     place(object, column);
     const auto shown = plat::query<IFieldDefinition>(m_engine.get(*object, &IFieldObject::get_Field).get());
     if (shown && m_engine.get(*shown, &IFieldDefinition::get_ValueType) < vxStringField)

@@ -83,7 +83,8 @@ public:
     Ref<IGraphObject> addChart(
         VXGraphDataType, std::u16string_view value, std::u16string_view by, Column, std::int32_t height);
 
-    // Sums a field by the groups of the others. Each colour is that of the totals of a level, from the grand totals on.
+    // Sums a field by the groups of the others, or counts the values of one that has no numbers. Each colour is that of
+    // the totals of a level, from the grand totals on.
     Ref<ICrossTabObject> addCrossTab(std::initializer_list<std::u16string_view> rows, std::u16string_view columns,
         std::u16string_view summed, std::initializer_list<std::uint32_t> colours);
 

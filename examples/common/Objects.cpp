@@ -212,9 +212,30 @@ void fitPageFooter(const Engine& engine, ITextObject& object)
         engine.check(object.put_Height(height));
 }
 
+std::u16string getShownField(const Engine& engine, ISection& section, std::u16string_view field)
+{
+    const Ref<IArea> area = engine.get(section, &ISection::get_Parent);
+    const VXAreaKind kind = engine.get(*area, &IArea::get_Kind);
+    if (kind == vxGroupHeader || kind == vxGroupFooter) {
+        const Ref<IReport> report = engine.get(*area, &IArea::get_Parent);
+        for (const auto& group : getItems<IArea>(engine, *engine.get(*report, &IReport::get_Areas))) {
+            if (engine.get(*group, &IArea::get_Kind) != vxGroupHeader
+                || engine.get(*group, &IArea::get_GroupNumber) > engine.get(*area, &IArea::get_GroupNumber))
+                continue;
+            const auto column =
+                plat::query<IFieldDefinition>(engine.get(*group, &IArea::get_GroupConditionField).get());
+            if (engine.get(*column, &IFieldDefinition::get_Name).view() == field
+                && engine.get(*column, &IFieldDefinition::get_ValueType) == vxStringField)
+                return u"GroupName (" + std::u16string(field) + u")";
+        }
+    }
+    return std::u16string(field);
+}
+
 void setText(const Engine& engine, ITextObject& object, std::u16string_view text)
 {
-    cutAndPutText(engine, object, std::u16string(text), [](const std::u16string& rest) -> std::optional<Place> {
+    const Ref<ISection> section = engine.get(object, &ITextObject::get_Parent);
+    cutAndPutText(engine, object, std::u16string(text), [&](const std::u16string& rest) -> std::optional<Place> {
         const std::size_t start = rest.rfind(u'{');
         if (start == rest.npos)
             return std::nullopt;
@@ -227,7 +248,7 @@ void setText(const Engine& engine, ITextObject& object, std::u16string_view text
         }
         if (field.find_first_of(u".@?#%") == field.npos)
             field = field.substr(1, field.size() - 2); // a value of the engine, such as PrintDate, has no braces
-        return Place {start, length, field, decimals};
+        return Place {start, length, getShownField(engine, *section, field), decimals};
     });
 }
 

@@ -46,6 +46,10 @@ Ref<Object> findObject(const Engine& engine, IReport& report, std::u16string_vie
     throw std::runtime_error("the report has no such object: " + plat::toUtf8(name));
 }
 
+// What a section shows for a field. In its header and footer, a group of texts has a name of its own in place of the
+// column, which holds the value of one record: the name can also be "Others", or one that the host has chosen.
+std::u16string getShownField(const Engine&, ISection&, std::u16string_view field);
+
 // Replaces a text. It can hold fields: "{people.name}, {PrintDate}". A colon chooses the decimal places of a number,
 // which then has no separators of thousands: "Invoice {invoices.id:0}". A text that is too long for its line takes the
 // free room to its right, and then gets more lines.

@@ -426,6 +426,13 @@ int main()
         engine.exportReport(design.getReport(), "least.pdf");
         design.sortGroupsBy(*hours);
         engine.exportReport(design.getReport(), "most.pdf");
+        design.addText(u"{@Letter} in all", {points(200), points(80)});
+        design.addField(u"{@Letter}", {points(300), points(80)});
+        const Ref<IArea> group = design.getArea(u"GH1");
+        engine.check(group->put_TopOrBottomNGroupSortOrder(vxTopNGroups));
+        engine.check(group->put_NumberOfTopOrBottomNGroups(1));
+        engine.check(group->put_DiscardOtherGroups(false));
+        engine.exportReport(design.getReport(), "first.pdf");
 
         const Ref<IReport> opened = engine.openReport("own.rpt");
         Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {{u"Zoe", 1.0, true, noon, day}})
@@ -442,6 +449,8 @@ int main()
                                "1/1/2026 12:00:00PM.*B: Bea 20.00.*B: Ben"));
     EXPECT_THAT(readPdf("records/least"), testing::ContainsRegex("B: Be.* 20.00.*A: A.* 45.50"));
     EXPECT_THAT(readPdf("records/most"), testing::ContainsRegex("A: A.* 45.50.*B: Be.* 20.00"));
+    EXPECT_THAT(readPdf("records/first"), // the details show each record's letter, the footers the name of their group
+        testing::ContainsRegex("A: Al.* A in all A.*B: Ben.* Others in all Others"));
     EXPECT_THAT(readPdf("records/later"), HasSubstr("Z: Zoe 1.00 1.0 on 1/1/2026 12:00:00PM 1/1/2026"));
 }
 
