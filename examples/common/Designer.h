@@ -41,7 +41,9 @@ public:
     void setPage(VXPaperSize, std::int32_t margin);
     void addTable(const std::string& databaseFile, std::u16string_view table); // of an SQLite database
     void addServerTable(const std::string& odbcConnection, const std::string& password, std::u16string_view table);
-    // Joins their tables. With vxJTLeftOuter, records of the first table stay without a partner in the second.
+    // Joins their tables. With vxJTLeftOuter, records of the first table stay without a partner in the second. A table
+    // takes part only if the report uses one of its columns: for customers who have orders, of which it shows nothing,
+    // select(u"not IsNull ({orders.id})").
     void link(std::u16string_view fromColumn, std::u16string_view toColumn, VXLinkJoinType = vxJTEqual);
     // The same by a key of several columns. Two tables have one link, so these are given together.
     using ColumnPairs = std::vector<std::pair<std::u16string_view, std::u16string_view>>;
