@@ -359,15 +359,13 @@ Ref<ICrossTabObject> Designer::addCrossTab(std::initializer_list<std::u16string_
 
 void Designer::formatNumber(IFieldObject& field, const Number& number) const
 {
-    m_engine.check(field.put_UseSystemDefaults(false));
-    m_engine.check(field.put_DecimalPlaces(number.decimals));
+    m_engine.check(field.put_DecimalPlaces(number.decimals)); // the separators stay those of the user's locale
     m_engine.check(field.put_RoundingType(static_cast<VXRoundingType>(vxRoundToUnit - number.decimals)));
-    m_engine.check(field.put_DecimalSymbol(u"."));
-    m_engine.check(field.put_ThousandSymbol(u","));
     m_engine.check(field.put_ThousandsSeparators(number.separatesThousands));
     m_engine.check(field.put_NegativeType(vxLeadingMinus));
     m_engine.check(field.put_CurrencySymbolType(number.currency.empty() ? vxCSTNoSymbol : vxCSTFloatingSymbol));
-    m_engine.check(field.put_CurrencyPositionType(vxLeadingCurrencyOutsideNegative));
+    m_engine.check(field.put_CurrencyPositionType(
+        number.currency.starts_with(u' ') ? vxTrailingCurrencyInsideNegative : vxLeadingCurrencyOutsideNegative));
     m_engine.check(field.put_CurrencySymbol(number.currency));
 }
 

@@ -93,7 +93,7 @@ public:
     struct Number {
         std::int16_t decimals = 0;
         bool separatesThousands = false;
-        std::u16string_view currency = {};
+        std::u16string_view currency = {}; // u"£" stands before the number, and u" €" behind it
     };
     void formatNumber(IFieldObject&, const Number&) const;
     void formatDate(IFieldObject&, VXDateOrder, VXMonthType, std::u16string_view separator) const;

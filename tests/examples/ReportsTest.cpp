@@ -313,6 +313,7 @@ int main()
         design.startSection(u"RF", points(100));
         design.formatNumber(*design.addField(u"{@Loss}", {0, points(200)}),
             {.decimals = 2, .separatesThousands = true, .currency = u"\u20AC"});
+        design.formatNumber(*design.addField(u"{@Loss}", {points(210), points(100)}), {.currency = u" \u20AC"});
         design.style.top = points(20);
         design.addCrossTab({u"{products.category}"}, u"{products.name}", u"{products.price}", {}); // without colours
 
@@ -346,7 +347,9 @@ int main()
 })";
     run(compileCopied("copied"));
     run("cd sqlite && ! ../copied 2>refusal && grep 'replaces another link' refusal && test -s later.html");
-    EXPECT_THAT(readPdf("sqlite/copied"), AllOf(HasSubstr("-€14848.04"), HasSubstr("In a suppressed area")));
+    EXPECT_THAT(readPdf("sqlite/copied"), AllOf(HasSubstr("-€14848.04 -14848 €"), HasSubstr("In a suppressed area")));
+    run("cd sqlite && ! LC_ALL=de_DE.UTF-8 ../copied");
+    EXPECT_THAT(run("pdftotext -layout sqlite/copied.pdf -"), HasSubstr("-€14.848,04"));
 }
 
 TEST_F(ExampleReports, whatTheShortCallsChangeIsShownWhole)
