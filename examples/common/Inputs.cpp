@@ -46,7 +46,8 @@ static void logOn(
         engine.check(table->SetLogOnInfo(u"", {}, plat::fromUtf8(user), plat::fromUtf8(password)), doing);
 }
 
-// Numbers are not left to the engine, which follows the user's locale: in a German one 19.75 would be 1975.
+// Numbers and the order of a date are not left to the engine, which follows the user's locale: in a German one 19.75
+// would be 1975, and in an American one 01/11/2026 the 11th of January.
 static std::optional<plat::Variant> parseValue(const Engine& engine, const std::string& text, VXFieldValueType type)
 {
     if (type <= vxCurrencyField) {
@@ -56,10 +57,12 @@ static std::optional<plat::Variant> parseValue(const Engine& engine, const std::
             return std::nullopt;
         return number;
     }
-    const bool isDate = type == vxDateField || type == vxTimeField || type == vxDateTimeField;
-    const plat::VariantType wanted = isDate ? plat::vt::date
-        : type == vxBooleanField            ? plat::vt::boolean
-                                            : plat::vt::bstr;
+    const bool hasDay = type == vxDateField || type == vxDateTimeField;
+    if (hasDay && text.find_first_not_of("0123456789") != 4) // the year comes first
+        return std::nullopt;
+    const plat::VariantType wanted = hasDay || type == vxTimeField ? plat::vt::date
+        : type == vxBooleanField                                   ? plat::vt::boolean
+                                                                   : plat::vt::bstr;
     plat::Variant value = plat::fromUtf8(text);
     if (failed(engine.getServices().changeType(value, wanted)))
         return std::nullopt;
@@ -89,7 +92,10 @@ void Inputs::giveTo(const Engine& engine, const Ref<IReport>& report) const
             const VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
             const std::optional<plat::Variant> value = parseValue(engine, text, type);
             if (!value)
-                throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name);
+                throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name
+                    + ". Write numbers as 19.75 and dates as 2026-12-31");
+            if (!isFirst && !engine.get(*parameter, &IParameterFieldDefinition::get_EnableMultipleValues))
+                throw std::runtime_error("the parameter " + name + " takes a single value");
             engine.check(isFirst ? parameter->SetCurrentValue(*value, {}) : parameter->AddCurrentValue(*value),
                 "set the parameter " + name + " to " + text);
         }

@@ -97,6 +97,8 @@ TEST_F(Examples, renderAndTheViewerTakeParameters)
     expectFailure("render report.rpt out.pdf --param Region=South --param Least=1", "From", "report.rpt");
     expectFailure("render report.rpt out.pdf --param Least=much", "Least", "much");
     expectFailure("render report.rpt out.pdf --param Least=19,75", "Least", "19,75");
+    expectFailure("render report.rpt out.pdf --param From=01/07/2026", "From", "2026-12-31");
+    expectFailure("render report.rpt out.pdf --param Least=1 --param Least=2", "Least", "a single value");
 
     report = application(u"NewReport");
     const Late subreport = details()(u"AddSubreportObject", u"sub", 0, 0)(u"OpenSubreport");
