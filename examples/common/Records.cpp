@@ -9,7 +9,6 @@ struct Records::Data {
 
     std::int32_t getType(std::size_t column) const // "empty" without a value; the report then keeps the type it knows
     {
-        constexpr std::int32_t day = 133; // a date without a time
         std::int32_t type = plat::vt::empty;
         for (const Row& row : rows) {
             const auto* date = row[column].getIf<plat::VariantDate>();
@@ -22,6 +21,25 @@ struct Records::Data {
         }
         return type;
     }
+
+    // The report would have nothing where a value can't take the type of its column.
+    void check(const Engine& engine) const
+    {
+        for (std::size_t column = 0; column < columns.size(); ++column) {
+            const std::int32_t type = getType(column);
+            const auto wanted = type == day ? plat::vt::date : static_cast<plat::VariantType>(type);
+            for (std::size_t row = 0; row < rows.size(); ++row) {
+                plat::Variant value = rows[row][column];
+                const bool isNull = value.getType() == plat::vt::empty || value.getType() == plat::vt::null;
+                if (!isNull && value.getType() != wanted && failed(engine.getServices().changeType(value, wanted)))
+                    throw std::invalid_argument("record " + std::to_string(row + 1) + " has another kind of value than "
+                        + "those before it in the column " + plat::toUtf8(columns[column]));
+            }
+        }
+    }
+
+private:
+    static constexpr std::int32_t day = 133; // a date without a time
 };
 
 namespace {
@@ -75,7 +93,7 @@ void Records::addTo(const Engine& engine, IReport& report, std::u16string_view t
 {
     const Ref<IDatabase> database = engine.get(report, &IReport::get_Database);
     engine.check(engine.get(*database, &IDatabase::get_Tables)
-                     ->Add(table, {}, makeCursor(), {}, u"vxdb_ado.dll", {}, {}, {}, {}, {}),
+                     ->Add(table, {}, makeCursor(engine), {}, u"vxdb_ado.dll", {}, {}, {}, {}, {}),
         "add the records " + plat::toUtf8(table));
 }
 
@@ -87,13 +105,14 @@ void Records::giveTo(const Engine& engine, IReport& report, std::u16string_view 
         Ref<IDatabaseTable> table;
         engine.check(tables->get_Item(position, table));
         if (engine.get(*table, &IDatabaseTable::get_Name).view() == name)
-            return engine.check(table->SetDataSource(makeCursor(), {}), "give records to " + plat::toUtf8(name));
+            return engine.check(table->SetDataSource(makeCursor(engine), {}), "give records to " + plat::toUtf8(name));
     }
     throw std::runtime_error("the report has no table " + plat::toUtf8(name));
 }
 
-plat::Variant Records::makeCursor() const
+plat::Variant Records::makeCursor(const Engine& engine) const
 {
+    m_data->check(engine);
     using Arguments = const plat::DispatchArguments&;
     const auto row = std::make_shared<std::size_t>();
     std::vector<plat::Variant> fields;
