@@ -87,6 +87,8 @@ struct PFReportObjectInfo {
     enum class ValueRule : std::uint8_t { plain, horizontalPageNumber, password };
     ValueRule valueRule = ValueRule::plain;
 
+    bool growsByLongTexts = false; // and by nothing else: other values are shown as if it couldn't grow
+
     bool followsContent = false; // Nobody has sized it, so it makes room for what it shows.
     bool followsText() const { return followsContent && kind == Kind::text; }
     bool makesWay() const { return followsText() || (followsContent && kind == Kind::field); } // of others in its row
@@ -142,6 +144,7 @@ public:
     bool hasConditionalDrawings = false;
     bool hasConditionalLooks = false;
     bool hasVariableObjects = false;
+    bool variesOnlyByLongTexts = true; // which make those objects grow
     bool hasSubreports = false;
     bool remembersValues = false;
     bool showsHorizontalPageNumber = false;

@@ -29,7 +29,8 @@ KTResult<PFObjectPtr> PFFormattedReportObject::create(
     using Kind = PFReportObjectInfo::Kind;
     switch (info.kind) {
     case Kind::field:
-        if (form == TextForm::lines || (look ? *look : info.designedLook).needsLineLayout)
+        if (form == TextForm::lines
+            || (form == TextForm::asDesigned && (look ? *look : info.designedLook).needsLineLayout))
             return makeFormattedObject<PFFormattedStringFieldObject>(memory, info, std::move(look));
         return makeFormattedObject<PFFormattedOtherFieldObject>(memory, info, std::move(look));
     case Kind::text:

@@ -60,7 +60,7 @@ public:
     using Look = std::shared_ptr<const PFObjectLook>;
 
     // Chooses the kind that suits the object. A null look means the designed one.
-    enum class TextForm : bool { asDesigned, lines };
+    enum class TextForm : std::uint8_t { asDesigned, lines, oneLine };
     static KTResult<PFObjectPtr> create(
         const PFReportObjectInfo&, Look, std::pmr::memory_resource&, TextForm = TextForm::asDesigned);
     PFFormattedReportObject(const PFReportObjectInfo&, Look);
