@@ -922,6 +922,25 @@ TEST_F(Worksheet, rowsOfATableAreEquallyHighBesideATextOfSeveralLines)
     EXPECT_EQ(read(vxEFTExcel97, "max(height(r) for r in ('r1', 'r2', 'r3')) < 440"), "True");
 }
 
+// The gaps behind the lines are rows, too.
+TEST_F(Worksheet, rowsBetweenLinesAreEquallyFarApartBesideATextOfSeveralLines)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"RF").put(u"Height", 2400);
+    for (std::int32_t row = 0; row < 5; ++row) {
+        placeText(u"RF", (u"r" + KTString::fromInteger(row)).c_str()).put(u"Top", 100 + row * 440);
+        section(u"RF")(u"AddLineObject", 0, 420 + row * 440, 1440, 420 + row * 440);
+    }
+    const Late note = placeText(u"RF",
+        u"Rice, coconut milk, onions, mango chutney, milk, mustard, curry leaves, salt, ginger and turmeric", 5000);
+    note.put(u"Width", 2500);
+    note.put(u"Top", 400);
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "[sum(sheet.rowinfo_map[r].height for r in range(find('r%d' % i)[0], find('r%d' % (i + 1))[0])) "
+                  "for i in range(4)]"),
+        "[440, 440, 440, 440]");
+}
+
 TEST_F(Worksheet, rowsBetweenLinesAreEquallyHighBesideALowerHeading)
 {
     section(u"RF").put(u"Height", 1100);
