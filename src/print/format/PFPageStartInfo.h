@@ -12,7 +12,7 @@ struct RDSectionOptionsInstance;
 struct PFFormattedReportObjectState {
     const RDReportObject* reportObject = nullptr;
     Twips consumedHeight = 0; // shown on all earlier pages together
-    Twips left = 0; // where a text that nobody has sized stands, and how wide it is
+    Twips left = 0; // where an object that nobody has sized stands, and how wide it is
     Twips width = 0;
     bool hasMoreContent = false; // if false, only the object's frame continues
     bool isEmpty = false; // it has no value, or doesn't repeat it, so not even its frame is shown

@@ -68,6 +68,7 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
         }
     }
     finishObjects();
+    keepPlaces();
     computeExtent(availableHeight);
     return isBlank() ? Outcome::blank : Outcome::placed;
 }
@@ -428,6 +429,18 @@ void PFSectionFormatter::finishObjects()
     std::ranges::for_each(objects | std::views::filter(lacksWidth), place);
     std::ranges::for_each(objects | std::views::filter(std::not_fn(isNumber)), place);
     std::ranges::for_each(objects | std::views::reverse, place);
+}
+
+void PFSectionFormatter::keepPlaces()
+{
+    for (PFFormattedReportObjectState& state : m_request.next.states) {
+        const auto object = std::ranges::find(m_section.getObjects(), state.reportObject,
+            [](const PFObjectPtr& each) -> const RDReportObject* { return &each->getReportObject(); });
+        if (object != m_section.getObjects().end()) { // and not a label inside of an OLAP grid
+            state.left = (*object)->left;
+            state.width = (*object)->width;
+        }
+    }
 }
 
 // A wide grid in a subreport goes on on further horizontal pages, even if the subreport's own frame sticks out.

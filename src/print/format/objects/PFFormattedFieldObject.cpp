@@ -265,6 +265,8 @@ void PFFormattedOtherFieldObject::setHorizontalPageNumber(
         PFFormattedValue value({.alignment = m_parts.alignment});
         value.formatInteger(number, format);
         keepParts(value.getParts(), memory);
+        if (lacksWidth())
+            takeNeededWidth();
         if (m_value)
             m_value = new (memory.allocate(sizeof number, alignof(std::uint32_t))) std::uint32_t(number);
     }

@@ -51,10 +51,6 @@ bool PFFormattedLinesObject::resumeLines(const PFObjectRequest& request, std::in
     if (!continuedFromPreviousPage)
         return false;
     const PFFormattedReportObjectState& state = *request.previous.findState(m_info.reportObject);
-    if (m_info.followsText()) {
-        left = state.left;
-        width = state.width;
-    }
     if (state.hasMoreContent) {
         m_firstLine = state.firstLine;
         showLines(state.layout, maxLines);

@@ -191,6 +191,10 @@ void PFFormattedReportObject::startInSection(const PFContinuation& previous)
     continuedFromPreviousPage = true;
     m_hasContent = !state->isEmpty;
     m_consumedHeight = state->consumedHeight;
+    if (m_info.makesWay()) {
+        left = state->left;
+        width = state->width;
+    }
     top = getTopBorderExtent();
     height = std::max(height - m_consumedHeight, 0);
 }
@@ -209,8 +213,6 @@ void PFFormattedReportObject::cut(PFObjectRequest& request, Twips shownHeight, P
 {
     state.reportObject = &m_info.reportObject;
     state.consumedHeight = toTwips(std::int64_t {m_consumedHeight} + shownHeight);
-    state.left = left;
-    state.width = width;
     state.isEmpty = !m_hasContent;
     request.next.addState(std::move(state));
     continuesOnNextPage = true;

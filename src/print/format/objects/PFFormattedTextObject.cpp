@@ -434,17 +434,26 @@ void PFFormattedTextObject::setHorizontalPageNumber(
     if (!m_content || (number == 1 && count > 1))
         return;
     const RDTagElement* openTag = nullptr;
+    Twips growth = 0;
     for (RDParagraphElement* element : m_content->getElements()) {
         if (const auto* tag = castTo<RDTagElement>(element)) {
             openTag = openTag ? nullptr : tag;
         } else if (openTag) {
             const RDNumericFieldFormatInstance& format = openTag->field.fieldFormat.get().number;
-            PFFormattedValue value({.isPlainText = true});
-            if (count > 1 || !format.suppressIfZero)
-                value.formatInteger(number, format);
-            static_cast<RDTextElement*>(element)->text = value.getText();
+            auto getText = [&](std::uint32_t shown) {
+                PFFormattedValue value({.isPlainText = true});
+                if (count > 1 || !format.suppressIfZero)
+                    value.formatInteger(shown, format);
+                return value.getText();
+            };
+            const KTString text = getText(number);
+            if (const LogicalFont* font = element->fontColour.getFont())
+                growth += font->getWidth(text) - font->getWidth(getText(1));
+            static_cast<RDTextElement*>(element)->text = text;
         }
     }
+    if (m_info.followsText() && !isRotated()) // Its frame fits the number 1.
+        width += growth;
     auto layout = std::make_shared<RDScriptTextLayout>();
     layout->format(*m_content, getLineWidth());
     m_layout = std::move(layout);
