@@ -427,6 +427,8 @@ void PFSectionFormatter::finishObjects()
     auto lacksWidth = [](const PFObjectPtr& object) { return object->lacksWidth(); };
     auto isNumber = [](const PFObjectPtr& object) { return isNumericType(object->getInfo().valueType); };
     std::ranges::for_each(objects | std::views::filter(lacksWidth), place);
+    for (const PFObjectPtr& object : objects | std::views::filter(lacksWidth))
+        object->makeRoom(m_request);
     std::ranges::for_each(objects | std::views::filter(std::not_fn(isNumber)), place);
     std::ranges::for_each(objects | std::views::reverse, place);
 }

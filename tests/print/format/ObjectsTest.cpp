@@ -271,7 +271,7 @@ page 1
 )");
 }
 
-// Otherwise they would show "####". The edge at which they are aligned stays.
+// Otherwise they would show "####". The edge at which they are aligned stays if it can, and so do those behind them.
 TEST(Fields, thatNobodyHasSizedTakeTheRoomBesideThem)
 {
     const DataFile data("create table t (n double); insert into t values (1234567)");
@@ -284,7 +284,7 @@ TEST(Fields, thatNobodyHasSizedTakeTheRoomBesideThem)
         field.setObjectFormat(format);
         field.setFollowsContent(followsContent);
     };
-    put(200, vxDefaultAlign, true); // no room
+    put(200, vxDefaultAlign, true);
     put(1700, vxDefaultAlign, true);
     put(2200, vxLeftAlign, true);
     put(4000, vxHorCenterAlign, true);
@@ -292,11 +292,27 @@ TEST(Fields, thatNobodyHasSizedTakeTheRoomBesideThem)
     EXPECT_EQ(run.dump(), R"(
 page 1
   D at 0,0 size 6000x240
-    Field at 200,0 size 500x240 right "1,234,567.00"
-    Field at 958,0 size 1242x240 right "1,234,567.00"
-    Field at 2200,0 size 1242x240 "1,234,567.00"
-    Field at 3629,0 size 1242x240 centred "1,234,567.00"
+    Field at 0,0 size 1242x240 right "1,234,567.00"
+    Field at 1242,0 size 1242x240 right "1,234,567.00"
+    Field at 2484,0 size 1242x240 "1,234,567.00"
+    Field at 3726,0 size 1242x240 centred "1,234,567.00"
     Field at 5000,0 size 500x240 right "1,234,567.00"
+)");
+}
+
+TEST(Fields, atTheEdgeOfThePagePushOthersAside)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567)");
+    TestPages run(data, {4000, line});
+    PageMargins margins = run.report.definition.page.getMargins();
+    margins.left += std::exchange(margins.right, 0);
+    run.report.definition.page.setMargins(margins);
+    for (const Twips left : {2400, 3000, 3500})
+        run.put(run.report.details(), run.field(u"n"), {left, 0, left + 500, line}).setFollowsContent(true);
+    EXPECT_EQ(linesWith(run.dump(), {"Field"}), R"(
+    Field at 274,0 size 1242x240 right "1,234,567.00"
+    Field at 1516,0 size 1242x240 right "1,234,567.00"
+    Field at 2758,0 size 1242x240 right "1,234,567.00"
 )");
 }
 
@@ -359,6 +375,20 @@ page 1
     Field at 1200,480 size 1242x240 right "1,234,567.00"
     Text at 74,480 size 1126x240 "Preservation"
     Field at 2500,480 size 500x240 "next"
+)");
+}
+
+TEST(Fields, thatNobodyHasSizedGoOnAtTheirPlace)
+{
+    const DataFile data("create table t (d date); insert into t values ('2026-12-24')");
+    TestPages run(data, {6000, 3 * line});
+    run.report.addText(run.use(run.report.details()), u"Preservation", {0, 0, 700, line}).setFollowsContent(true);
+    RDFieldObject& date = run.put(run.report.details(), run.field(u"d"), {700, 0, 1200, 4 * line});
+    date.setFollowsContent(true);
+    run.set(date, &Format::keepTogether, false);
+    EXPECT_EQ(linesWith(run.dump(), {"Field"}), R"(
+    Field at 1126,0 size 1008x720 "12/24/2026"
+    Field at 1126,0 size 1008x240 ""
 )");
 }
 
@@ -522,6 +552,28 @@ TEST(Borders, fromFormulasAreWholeAtTheSectionsEdges)
     for (Twips distance = 0; distance < 60; distance += run.twipsPerPixel) // above the second record
         hasLine |= run.colourAt(drawn, {900, line - distance}) != 0xFFFFFF;
     EXPECT_TRUE(hasLine);
+}
+
+TEST(WidePages, haveRoomForNumbersOfTwoDigits)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {1500, 4 * line});
+    require(run.report.select(u"{t.n} = 1"));
+    RDSection& details = run.report.details();
+    RDTextObject& text = run.report.addText(details, u"Sheet ", {0, 0, 500, line});
+    text.addFieldElement(run.special(Special::horizontalPageNumber), RDFontColour(run.report.getFont()), 6);
+    RDFieldObject& field = run.put(details, run.special(Special::horizontalPageNumber), {1000, 0, 1100, line});
+    for (RDReportObject* object : {static_cast<RDReportObject*>(&text), static_cast<RDReportObject*>(&field)}) {
+        object->setFollowsContent(true);
+        run.set(*object, &Format::auxFlag3);
+    }
+    RDReportObjectFormat format = run.put(details, run.field(u"name"), {1100, 0, 1500, line}).getObjectFormat();
+    format.setFormula(
+        &run.report.condition(RDFormattingKind::deltaX, RDResultKind::number, u"13000"), RDFormattingKind::deltaX);
+    details.getObjects().back()->setObjectFormat(format);
+    EXPECT_THAT(run.dump(),
+        testing::AllOf(
+            testing::HasSubstr("size 806x240 \"Sheet 10\""), testing::HasSubstr("size 224x240 right \"10\"")));
 }
 
 TEST(WidePages, repeatObjectsOnEachHorizontalPage)

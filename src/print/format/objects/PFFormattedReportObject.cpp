@@ -116,6 +116,56 @@ void PFFormattedReportObject::takeFreeRoom(const PFObjectRequest& request, Align
     width = frame.width();
 }
 
+// A row that is out of line is better than one with "####". The margin comes last.
+void PFFormattedReportObject::makeRoom(const PFObjectRequest& request)
+{
+    std::vector<TwipRect> places;
+    for (const PFObjectPtr& object : *request.objects)
+        places.push_back(object->getRect());
+    const auto [first, last] = findRoomBeside(request, getSeenRect());
+    for (const Twips end : {request.sectionWidth, request.seenWidth}) {
+        for (const Side side : {Side::right, Side::left}) {
+            takeNeededWidth();
+            const TwipRect seen = getSeenRect();
+            left +=
+                side == Side::right ? std::max(first - seen.left, 0) : std::min(std::min(last, end) - seen.right, 0);
+            if (pushAside(request, side, end))
+                return;
+            for (std::size_t i = 0; i < places.size(); ++i) {
+                (*request.objects)[i]->left = places[i].left;
+                (*request.objects)[i]->width = places[i].width();
+            }
+        }
+    }
+}
+
+// Moves what lies on that side in the row, as far as it is in the way. Returns false if there is no room for that.
+bool PFFormattedReportObject::pushAside(const PFObjectRequest& request, Side side, Twips end) const
+{
+    const TwipRect own = getSeenRect();
+    if (left < 0 || own.right > end)
+        return false;
+    for (const PFObjectPtr& other : *request.objects) {
+        const PFReportObjectInfo& info = other->getInfo();
+        const TwipRect seen = other->getSeenRect();
+        const bool isBefore = info.getLeastRight() <= m_info.rect.left;
+        const bool isAfter = info.rect.left >= m_info.getLeastRight();
+        if (other.get() == this || other->isBlank() || seen.left >= own.right || seen.right <= own.left
+            || (side == Side::right ? isBefore : isAfter) || !isBeside(seen, own))
+            continue;
+        if (!isBefore && !isAfter) { // One lies over the other on purpose.
+            const TwipRect text = other->getTextRect();
+            if (!other->getDisplayText().isEmpty() && (text.right > m_info.rect.right || text.left < m_info.rect.left))
+                return false;
+            continue;
+        }
+        other->left += side == Side::right ? own.right - seen.left : own.left - seen.right;
+        if (!info.makesWay() || !other->pushAside(request, side, end))
+            return false;
+    }
+    return true;
+}
+
 // Formulas move and widen an object by hundredths of a twip.
 static Twips adjust(Twips length, double hundredths, Twips least)
 {

@@ -115,6 +115,7 @@ public:
     // one. It is as near as possible to where the object would be otherwise.
     enum class AlignedEdge : bool { stays, mayMove };
     void takeFreeRoom(const PFObjectRequest&, AlignedEdge);
+    void makeRoom(const PFObjectRequest&); // Gives a value the width that it lacks if the objects beside it can move.
     virtual bool shiftsLaterObjects() const; // in a section with relative positions
     virtual PFObjectPtr clone(std::pmr::memory_resource&) const { return nullptr; } // null if it can't be repeated
     virtual void setHorizontalPageNumber(std::uint32_t /*number*/, std::uint32_t /*count*/, std::pmr::memory_resource&)
@@ -157,6 +158,8 @@ protected:
     bool m_hasContent = true;
 
 private:
+    enum class Side : bool { left, right };
+    bool pushAside(const PFObjectRequest&, Side, Twips end) const;
     void drawFrame(KTPort&, const TwipRect&) const;
 
     Look m_ownLook;
