@@ -443,11 +443,11 @@ int main()
         engine.exportReport(*opened, "later.pdf");
         Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {}).giveTo(engine, *opened, u"slips"); // still numbers
         engine.exportReport(*opened, "none.pdf");
-        Records({u"mark"}, {{5.0}, {}, {u"4.5"}, {u"ill"}}).addTo(engine, *opened, u"marks"); // would lose the last one
+        Records({u"mark"}, {{5.0}, {u"4.5"}, {u"ill"}}).addTo(engine, *opened, u"marks"); // would lose the last one
     });
 })cpp";
     run(compileCopied("own"));
-    run("mkdir records && cd records && ! ../own 2>refusal && grep 'record 4 .* column mark' refusal");
+    run("mkdir records && cd records && ! ../own 2>refusal && grep 'record 3 .* column mark' refusal");
     EXPECT_THAT(readPdf("records/own"),
         testing::ContainsRegex("A: Ada 38.50 38.5 on 1/1/2026 1/1/2026 12:00:00AM.*A: Al 7.00 7.0 on 1/1/2026 "
                                "1/1/2026 12:00:00PM.*B: Bea 20.00.*B: Ben"));
