@@ -144,6 +144,8 @@ void render(const Request& request)
     const Ref<IReport> report = engine.openReport(request.report);
     if (request.refresh)
         engine.check(report->DiscardSavedData());
+    else if (engine.get(*report, &IReport::get_HasSavedData))
+        std::fputs("The records may be those that the report was saved with; --refresh reads the database.\n", stderr);
     request.inputs.giveTo(engine, report);
     if (request.selection)
         engine.check(

@@ -58,7 +58,8 @@ TEST_F(Examples, theSavedReportGivesTheSamePagesAsTheOneThatWasDesigned)
     output("render sales.rpt fresh.pdf && render sales.rpt kept.rpt");
     output("python3 -c \"import sqlite3; sales = sqlite3.connect('sales.db'); "
            "sales.execute('delete from customers where region = \\'North\\''); sales.commit()\"");
-    output("render sales.rpt later.pdf && rm sales.db && render kept.rpt saved.pdf");
+    EXPECT_THAT(output("render sales.rpt later.pdf 2>&1"), Not(HasSubstr("--refresh")));
+    EXPECT_THAT(output("rm sales.db && render kept.rpt saved.pdf 2>&1"), HasSubstr("--refresh"));
     for (std::string name : {"fresh", "saved"})
         EXPECT_EQ(output("pdftoppm -r 50 " + name + ".pdf | cksum"), output("pdftoppm -r 50 sales.pdf | cksum"))
             << name;
