@@ -90,23 +90,41 @@ static void appendGrouped(KTString& text, std::string_view whole, std::u16string
     append(text, whole);
 }
 
-// Handles whole hundredths with integer arithmetic. Returns null for other numbers.
-static char* writeWholeHundredths(char* digits, char* limit, double hundredths, int decimals)
+// Handles whole hundredths with integer arithmetic, from the last digit to the first. Returns false for other numbers.
+static bool writeWholeHundredths(
+    KTString& text, double hundredths, const PFNumberShape& shape, int decimals, bool useLeadingZero)
 {
     constexpr double exactBelow = 9007199254740992.0; // 2^53
-    if (!(hundredths < exactBelow) || hundredths != std::trunc(hundredths) || decimals > 2)
-        return nullptr;
-    auto units = static_cast<std::uint64_t>(hundredths);
-    if (units % (decimals == 0 ? 100 : decimals == 1 ? 10 : 1) != 0)
-        return nullptr;
-    digits = std::to_chars(digits, limit, units / 100).ptr;
-    if (decimals > 0) {
-        *digits++ = '.';
-        *digits++ = static_cast<char>('0' + units / 10 % 10);
+    if (!(hundredths < exactBelow) || hundredths != std::trunc(hundredths) || decimals > 2
+        || shape.thousandSymbol.size() > 1 || shape.decimalSymbol.size() > 1)
+        return false;
+    const std::uint64_t unit = decimals == 0 ? 100 : decimals == 1 ? 10 : 1;
+    auto digits = static_cast<std::uint64_t>(hundredths);
+    if (digits % unit != 0)
+        return false;
+    digits /= unit;
+
+    const int zerosBehind = shape.decimalPlaces - decimals;
+    char16_t written[64];
+    char16_t* first = std::end(written) - zerosBehind;
+    std::fill_n(first, zerosBehind, u'0');
+    auto writeDigit = [&] {
+        *--first = static_cast<char16_t>(u'0' + digits % 10);
+        digits /= 10;
+    };
+    for (int i = 0; i < decimals; ++i)
+        writeDigit();
+    if (shape.decimalPlaces > 0 && !shape.decimalSymbol.empty())
+        *--first = shape.decimalSymbol.front();
+    if (digits > 0 || useLeadingZero || shape.decimalPlaces == 0)
+        writeDigit();
+    for (int count = 1; digits > 0; ++count) {
+        if (count % 3 == 0 && !shape.thousandSymbol.empty())
+            *--first = shape.thousandSymbol.front();
+        writeDigit();
     }
-    if (decimals > 1)
-        *digits++ = static_cast<char>('0' + units % 10);
-    return digits;
+    text += std::u16string_view(first, std::end(written));
+    return true;
 }
 
 static void writeScientific(KTString& text, double number, const PFNumberShape& shape, int decimals)
@@ -133,20 +151,18 @@ static void writeNumber(KTString& text, double hundredths, const PFNumberShape& 
     int decimals = kept > 0 ? std::min(kept, places) : places;
 
     hundredths = std::fabs(hundredths);
+    if (writeWholeHundredths(text, hundredths, shape, decimals, useLeadingZero))
+        return;
     const double number = HundredthsToNumber(hundredths);
     if (!(number < firstScientific))
         return writeScientific(text, number, shape, decimals);
 
+    int wholeDigits = 0;
+    for (double rest = number; rest >= 1; rest /= 10)
+        ++wholeDigits;
+    decimals = std::clamp(countExactDigits(number) - wholeDigits, 0, decimals);
     char digits[64];
-    char* limit = std::end(digits);
-    char* end = writeWholeHundredths(digits, limit, hundredths, decimals);
-    if (!end) {
-        int wholeDigits = 0;
-        for (double rest = number; rest >= 1; rest /= 10)
-            ++wholeDigits;
-        decimals = std::clamp(countExactDigits(number) - wholeDigits, 0, decimals);
-        end = std::to_chars(digits, limit, number, std::chars_format::fixed, decimals).ptr;
-    }
+    const char* end = std::to_chars(digits, std::end(digits), number, std::chars_format::fixed, decimals).ptr;
     std::string_view written(digits, static_cast<std::size_t>(end - digits));
     const std::string_view whole = written.substr(0, written.find('.'));
     if (useLeadingZero || places == 0 || whole != "0")

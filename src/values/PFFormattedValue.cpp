@@ -13,7 +13,8 @@ KTCode PFFormattedValue::format(RDValueType type, const void* value, const RDFie
     if (layout.alignment == vxDefaultAlign)
         layout.alignment = isNumericType(type) ? vxRightAlign : vxLeftAlign;
     clear();
-    layout.allowsClipping = mayBeCut(type); // formats of numbers decide it themselves
+    if (!isNumericType(type)) // whose formats decide it themselves
+        layout.allowsClipping = mayBeCut(type);
     if (!value)
         return success;
     switch (type) {
@@ -117,13 +118,6 @@ KTString PFFormattedValue::getText() const
     for (const PFTextRun& run : runs)
         text += run.text;
     return text;
-}
-
-PFValueParts PFFormattedValue::getParts() const
-{
-    auto view = [](const PFSideText& side) { return PFValueParts::Side {side.layout, side.shown}; };
-    return {view(fixedLeading), view(floatingLeading), mainText, view(floatingTrailing), view(fixedTrailing),
-        layout.alignment, fixedLeadingIsInsideSign, fixedTrailingIsInsideSign, layout.allowsClipping};
 }
 
 KTString PFValueParts::getText() const

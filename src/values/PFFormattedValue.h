@@ -124,7 +124,12 @@ public:
     KTCode formatDateNumeric(KTDate, const RDDateFieldFormatInstance&);
 
     KTString getText() const;
-    PFValueParts getParts() const; // ignores the runs
+    PFValueParts getParts() const // ignores the runs
+    {
+        auto view = [](const PFSideText& side) { return PFValueParts::Side {side.layout, side.shown}; };
+        return {view(fixedLeading), view(floatingLeading), mainText, view(floatingTrailing), view(fixedTrailing),
+            layout.alignment, fixedLeadingIsInsideSign, fixedTrailingIsInsideSign, layout.allowsClipping};
+    }
 
     void clear(); // clears the texts
 
