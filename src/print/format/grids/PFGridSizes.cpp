@@ -114,10 +114,9 @@ private:
             m_layout.format(static_cast<const RDTextObject&>(info->reportObject).getContent(), lineWidth);
             return m_layout.getLineCount() > 1;
         }
-        const KTString name = m_sizes.getName(*heading.node);
-        if (m_kept)
-            (*m_kept)[heading.node->axis][heading.node->index] = name;
-        const std::u16string_view shown = getShownText(*info, look, name);
+        KTString name = m_sizes.getName(*heading.node);
+        const std::u16string_view shown = getShownText(
+            *info, look, m_kept ? (*m_kept)[heading.node->axis][heading.node->index] = std::move(name) : name);
         const LogicalFont* font = look.fontColour->font;
         const LogicalFont* designed = info->designedLook.fontColour->font;
         const bool isHigher =

@@ -44,8 +44,8 @@ public:
 
 private:
     KTCode formatValue(const void* value, PFObjectRequest&);
-    void showParts(PFValueParts, PFObjectRequest&);
-    void keepParts(const PFValueParts&, std::pmr::memory_resource&);
+    void showParts(PFObjectRequest&);
+    void keepTexts(std::pmr::memory_resource&); // of the parts, which point elsewhere
     TwipRect getTextRect() const override;
     void draw(KTPort&, const TwipRect& content) const override;
     void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const override;
