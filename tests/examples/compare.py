@@ -34,7 +34,7 @@ def main(render, folder):
         words = {}
         for kind, read in readers.items():
             path = f"{report}.{kind}"
-            subprocess.run([render, report, path], check=True)
+            subprocess.run([render, report, path, "--refresh"], check=True)
             words[kind] = find_words(read(path), folder.endswith("/de"))
             os.remove(path)
         expected = words["pdf"] & words["xml"]  # charts and page footers are in the pages only
