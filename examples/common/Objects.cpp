@@ -214,22 +214,33 @@ void fitPageFooter(const Engine& engine, ITextObject& object)
 
 std::u16string getShownField(const Engine& engine, ISection& section, std::u16string_view field)
 {
+    std::u16string shown(field);
     const Ref<IArea> area = engine.get(section, &ISection::get_Parent);
     const VXAreaKind kind = engine.get(*area, &IArea::get_Kind);
-    if (kind == vxGroupHeader || kind == vxGroupFooter) {
-        const Ref<IReport> report = engine.get(*area, &IArea::get_Parent);
-        for (const auto& group : getItems<IArea>(engine, *engine.get(*report, &IReport::get_Areas))) {
-            if (engine.get(*group, &IArea::get_Kind) != vxGroupHeader
-                || engine.get(*group, &IArea::get_GroupNumber) > engine.get(*area, &IArea::get_GroupNumber))
-                continue;
-            const auto column =
-                plat::query<IFieldDefinition>(engine.get(*group, &IArea::get_GroupConditionField).get());
-            if (engine.get(*column, &IFieldDefinition::get_Name).view() == field
-                && engine.get(*column, &IFieldDefinition::get_ValueType) == vxStringField)
-                return u"GroupName (" + std::u16string(field) + u")";
-        }
+    if (kind != vxGroupHeader && kind != vxGroupFooter)
+        return shown;
+
+    const Ref<IReport> report = engine.get(*area, &IArea::get_Parent);
+    const auto names = getItems<IGroupNameFieldDefinition>(engine, *engine.get(*report, &IReport::get_GroupNameFields));
+    for (const auto& group : getItems<IArea>(engine, *engine.get(*report, &IReport::get_Areas))) {
+        if (engine.get(*group, &IArea::get_Kind) != vxGroupHeader)
+            continue;
+        const std::int16_t number = engine.get(*group, &IArea::get_GroupNumber);
+        if (number > engine.get(*area, &IArea::get_GroupNumber))
+            break;
+        const auto column = plat::query<IFieldDefinition>(engine.get(*group, &IArea::get_GroupConditionField).get());
+        if (engine.get(*column, &IFieldDefinition::get_Name).view() != field)
+            continue;
+        const VXFieldValueType type = engine.get(*column, &IFieldDefinition::get_ValueType);
+        const VXGroupCondition period = engine.get(*group, &IArea::get_GroupCondition);
+        const bool hasPeriod =
+            (type == vxDateField || type == vxDateTimeField) && period >= vxGCWeekly && period <= vxGCAnnually;
+        shown = field;
+        if (hasPeriod || type == vxStringField)
+            shown = engine.get(*names.at(static_cast<std::size_t>(number - 1)), &IGroupNameFieldDefinition::get_Name)
+                        .view();
     }
-    return std::u16string(field);
+    return shown;
 }
 
 void setText(const Engine& engine, ITextObject& object, std::u16string_view text)

@@ -46,8 +46,9 @@ Ref<Object> findObject(const Engine& engine, IReport& report, std::u16string_vie
     throw std::runtime_error("the report has no such object: " + plat::toUtf8(name));
 }
 
-// What a section shows for a field. In its header and footer, a group of texts has a name of its own in place of the
-// column, which holds the value of one record: the name can also be "Others", or one that the host has chosen.
+// What a section shows for a field. In its header and footer, a group of texts or of periods such as months has its
+// name in place of the column, which holds the value of one record. The name can be "Others", or one that the host has
+// chosen.
 std::u16string getShownField(const Engine&, ISection&, std::u16string_view field);
 
 // Replaces a text. It can hold fields: "{people.name}, {PrintDate}". A colon chooses the decimal places of a number,
