@@ -372,6 +372,10 @@ void Designer::formatNumber(IFieldObject& field, const Number& number) const
 void Designer::formatDate(
     IFieldObject& field, VXDateOrder order, VXMonthType month, std::u16string_view separator) const
 {
+    const auto shown = plat::query<IFieldDefinition>(m_engine.get(field, &IFieldObject::get_Field).get());
+    if (m_engine.get(*shown, &IFieldDefinition::get_Kind) == vxGroupNameField)
+        throw std::runtime_error("the name of a group of dates is a text. For \"March 2027\", show a formula: "
+                                 "ToText ({orders.day}, 'MMMM yyyy')");
     m_engine.check(field.put_UseSystemDefaults(false));
     m_engine.check(field.put_DateWindowsDefaultType(vxNotUsingWindowsDefaults));
     m_engine.check(field.put_DateOrder(order));

@@ -453,6 +453,12 @@ int main()
         months.startSection(u"GF2", points(12));
         months.addText(u"on {slips.day}", {0, points(100)});
         engine.exportReport(months.getReport(), "months.pdf");
+        try {
+            months.startSection(u"GF1", points(12));
+            months.formatDate(*months.addField(u"{slips.day}", {0, points(100)}), vxDayMonthYear, vxLongMonth, u" ");
+            return; // a text would ignore the format
+        } catch (const std::runtime_error&) {
+        }
         Records({u"mark"}, {{5.0}, {u"4.5"}, {u"ill"}}).addTo(engine, *opened, u"marks"); // would lose the last one
     });
 })cpp";
