@@ -9,6 +9,7 @@ struct HighCell { // goes through several rows
     TwipRect rect;
     Things things;
     bool isBegun = false;
+    Twips reached = 0; // by its text
 };
 
 // Letters of the smallest size are still higher than a thin row.

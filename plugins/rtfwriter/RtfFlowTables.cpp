@@ -122,6 +122,8 @@ void Flow::addFramedRow(std::vector<Part> parts, const TwipRect& band, std::span
             writeCell(part, place, {place.left, place.top, band.right, place.bottom}, frames, below, colourBefore);
         if (part.high && std::exchange(part.high->isBegun, true)) {
             cells += emptyCell;
+            if (part.high->rect.bottom <= band.bottom)
+                bottom = std::max(bottom, part.high->reached);
             continue;
         }
         const Twips end = part.high ? part.high->rect.bottom : band.bottom;
@@ -132,8 +134,7 @@ void Flow::addFramedRow(std::vector<Part> parts, const TwipRect& band, std::span
             cell.skipTo(things[0]->rect.top);
         cell.addLines(cutIntoLines(things));
         cell.endCell();
-        if (!part.high)
-            bottom = std::max(bottom, cell.m_top + cell.m_lineBelow);
+        (part.high ? part.high->reached : bottom) = std::max(bottom, cell.m_top + cell.m_lineBelow);
     }
     addRow(definition, cells, below);
     moveOn(top, bottom - top);

@@ -839,6 +839,16 @@ TEST_F(RtfTables, whatFollowsATableStandsWhereThePageHasIt)
     EXPECT_EQ(findMissing("frame 0..3080 x 1260..1640; 'cell' 0.. x 1300; 'below' 0.. x 2000"), "");
 }
 
+// The text of a cell beside two rows grows with a note that is printed on it.
+TEST_F(RtfTables, whatFollowsATextThatIsHigherThanItsRowsStaysInPlace)
+{
+    putFrame(addText(u"Goods remain our\nproperty until they\nhave been paid\nfor in full", {0, 300, 3000, 1260}));
+    addText(u"a\nnote", {1000, 700, 2000, 1170});
+    putFrame(addText(u"beside", {4000, 300, 6000, 600}));
+    addText(u"below", {0, 1700, 3000, 1930});
+    EXPECT_EQ(findMissing("frame 0..3080 x 260; 'beside' 4000.. x 300; 'below' 0.. x 1700"), "");
+}
+
 // Or the columns would leave the text no room.
 TEST_F(RtfTables, aLineIsNoColumnOfItsOwn)
 {
