@@ -2,6 +2,8 @@
 
 #include "ktlib/base/Geometry.h"
 
+#include <numeric>
+
 // Rates how well an object lies over or under that of a column. First is whether one mostly covers the other.
 inline std::pair<bool, std::int64_t> rateInColumn(const TwipRect& object, const TwipRect& column, bool isAtRight)
 {
@@ -11,6 +13,45 @@ inline std::pair<bool, std::int64_t> rateInColumn(const TwipRect& object, const 
     const std::int64_t offset =
         isAtRight ? std::int64_t {object.right} - column.right : std::int64_t {object.left} - column.left;
     return {isMostlyCovered, isMostlyCovered ? -std::abs(offset) : overlap};
+}
+
+enum class TextSide { left, middle, right };
+
+// Whether a text may be the heading of a value that it lies above. A title may have a much wider box, and be seen
+// beside the value.
+inline bool isSeenAbove(const TwipRect& text, TextSide side, const TwipRect& value)
+{
+    const Twips inwards = text.width() / 8;
+    const Twips place = side == TextSide::left ? text.left + inwards
+        : side == TextSide::right              ? text.right - inwards
+                                               : std::midpoint(text.left, text.right);
+    const std::int64_t overlap = std::int64_t {std::min(text.right, value.right)} - std::max(text.left, value.left);
+    return 2 * overlap > text.width() || (place >= value.left && place <= value.right);
+}
+
+// Returns for each value of a row which of the texts above is its heading. No others of both rows lie over or under
+// these two. If one lacks a heading, the row isn't part of a table, and none has one.
+template <typename Object, typename GetRect, typename GetSide>
+std::vector<std::size_t> findHeadings(
+    const std::vector<Object>& above, const std::vector<Object>& row, GetRect getRect, GetSide getSide)
+{
+    constexpr std::size_t mostObjects = 300; // a damaged report may pile up many more
+    std::vector<std::size_t> headings;
+    if (above.size() < row.size() || above.size() > mostObjects)
+        return headings;
+    auto areAboveEachOther = [&](const Object& one, const Object& other) {
+        return rateInColumn(getRect(one), getRect(other), false).first;
+    };
+    for (const Object& value : row) {
+        auto isAboveValue = [&](const Object& text) { return areAboveEachOther(text, value); };
+        const auto heading = std::ranges::find_if(above, isAboveValue);
+        if (heading == above.end() || std::any_of(std::next(heading), above.end(), isAboveValue)
+            || std::ranges::count_if(row, [&](const Object& other) { return areAboveEachOther(*heading, other); }) > 1
+            || !isSeenAbove(getRect(*heading), getSide(*heading), getRect(value)))
+            return {};
+        headings.push_back(static_cast<std::size_t>(heading - above.begin()));
+    }
+    return headings;
 }
 
 // Moves headings to the lines that they belong to. Lines are made by the upper edges of their objects. But a heading

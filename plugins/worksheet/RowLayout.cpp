@@ -68,20 +68,15 @@ private:
     void makeRoomForTexts(std::span<const xls::Cell>, std::span<const CellSource>, const std::vector<bool>& isTaken);
     void format(xls::Block&, std::span<const CellSource>, const RowPlace&);
     void paintBehind(xls::Block&, std::vector<CellSource>, const RowPlace&);
-    // The objects that have a column each.
-    struct Columns {
-        std::span<const QPFObjectRecord* const> objects;
-        std::size_t first = 0;
-        Twips origin = 0;
-    };
+    using Columns = TableColumns;
     Records findColumnObjects() const;
     void takeColumnsOfGrid(Sections);
     Columns getColumns(const pages::Object* subreport) const;
     bool isCovered(std::size_t column, const TwipRect&, const Columns&) const;
-    std::vector<std::size_t> findColumns(const Objects&, const pages::Section&, const pages::Object* subreport) const;
-    std::size_t findColumn(
-        const pages::Object&, const pages::Section&, const Columns&, const pages::Object* subreport) const;
-    static std::optional<std::size_t> findOverlapped(const pages::Object&, const Columns&);
+    std::vector<std::size_t> findColumns(
+        const Objects&, const pages::Section&, const pages::Object* subreport, const ColumnsOfRow* above) const;
+    std::size_t findColumn(const pages::Object&, const pages::Section&, const Columns&,
+        std::optional<std::size_t> overlapped, const pages::Object* subreport) const;
     void addPicture(xls::Block&, const pages::Object&, std::size_t column, const RowPlace&);
 
     const RowOptions m_wanted;
@@ -227,7 +222,7 @@ void RowLayout::addSection(const pages::Section& section, const pages::Object* s
     auto getTop = [](const pages::Object* object) { return object->rect.top; };
     std::vector<ColumnsOfRow> columns;
     for (const Objects& row : rows)
-        columns.push_back({row, findColumns(row, section, subreport)});
+        columns.push_back({row, findColumns(row, section, subreport, columns.empty() ? nullptr : &columns.back())});
     for (std::span<const ColumnsOfRow> rest = columns; !rest.empty(); rest = rest.subspan(1)) {
         const Objects& row = rest.front().objects;
         if (m_wanted.keepsPositions)
@@ -684,20 +679,27 @@ RowLayout::Columns RowLayout::getColumns(const pages::Object* subreport) const
 
 // An object whose cell is taken moves on, so that none is lost. But no text takes the cell of a total that lies under
 // the column's figures.
-std::vector<std::size_t> RowLayout::findColumns(
-    const Objects& objects, const pages::Section& section, const pages::Object* subreport) const
+std::vector<std::size_t> RowLayout::findColumns(const Objects& objects, const pages::Section& section,
+    const pages::Object* subreport, const ColumnsOfRow* above) const
 {
-    const Columns own = getColumns(subreport);
     std::vector<std::size_t> columns;
-    for (const pages::Object* object : objects)
-        columns.push_back(findColumn(*object, section, own, subreport));
+    if (above && (m_wanted.keepsPositions || m_wanted.keepsAlignment))
+        columns = findHeadingColumns(*above, objects);
+    if (!columns.empty())
+        return columns;
+    const Columns own = getColumns(subreport);
+    std::vector<std::optional<std::size_t>> overlapped(objects.size());
+    if (m_wanted.keepsAlignment)
+        std::ranges::transform(objects, overlapped.begin(), [&](auto* object) { return findOverlapped(*object, own); });
+    else if (m_wanted.keepsPositions)
+        overlapped = findOwnColumns(objects, section.kind, own);
+    for (std::size_t i = 0; i < objects.size(); ++i)
+        columns.push_back(findColumn(*objects[i], section, own, overlapped[i], subreport));
 
     std::map<std::size_t, const pages::Object*> owners;
     auto rateIn = [&](std::size_t column, const pages::Object& object) {
-        return m_wanted.keepsPositions
-            ? std::pair(true,
-                -std::abs(findLeft(object, section, own.objects, own.origin, m_columns) - m_columns.getStart(column)))
-            : rate(object, *own.objects[column - own.first], own.origin);
+        return m_wanted.keepsPositions ? std::pair(true, -std::abs(object.rect.left - m_columns.getStart(column)))
+                                       : rate(object, *own.objects[column - own.first], own.origin);
     };
     const bool keepsTotals = section.kind != pages::Section::Kind::detail
         && (m_wanted.keepsPositions || (m_wanted.keepsAlignment && !own.objects.empty()));
@@ -720,11 +722,10 @@ std::vector<std::size_t> RowLayout::findColumns(
 }
 
 std::size_t RowLayout::findColumn(const pages::Object& object, const pages::Section& section, const Columns& columns,
-    const pages::Object* subreport) const
+    std::optional<std::size_t> overlapped, const pages::Object* subreport) const
 {
     if (auto own = m_columnsByName.find(object.name.view()); !subreport && own != m_columnsByName.end())
         return own->second;
-    const std::optional overlapped = m_wanted.keepsAlignment ? findOverlapped(object, columns) : std::nullopt;
     if (!m_wanted.keepsPositions)
         return overlapped.value_or(0);
     if (overlapped)
@@ -734,17 +735,7 @@ std::size_t RowLayout::findColumn(const pages::Object& object, const pages::Sect
         const TwipRect words = findWords(object);
         return m_columns.locate(std::midpoint(words.left, words.right)).index;
     }
-    return m_columns.findNearestEdge(findLeft(object, section, columns.objects, columns.origin, m_columns));
-}
-
-// Among objects that it covers alike, a right-aligned one takes the last. Without an overlap it takes the nearest.
-std::optional<std::size_t> RowLayout::findOverlapped(const pages::Object& object, const Columns& columns)
-{
-    const auto best = std::ranges::max_element(
-        columns.objects, {}, [&](const QPFObjectRecord* other) { return rate(object, *other, columns.origin); });
-    if (best == columns.objects.end())
-        return {};
-    return columns.first + static_cast<std::size_t>(best - columns.objects.begin());
+    return m_columns.findNearestEdge(object.rect.left);
 }
 
 // A picture lies in its cell, whose row grows to its height. It may go on over free cells, and shrinks until it ends

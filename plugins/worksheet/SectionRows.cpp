@@ -53,6 +53,73 @@ std::vector<Objects> sortIntoRows(Objects objects, pages::Section::Kind section,
     return rows;
 }
 
+static bool isField(const pages::Object* object) { return object->field.has_value(); }
+
+static TextSide getSide(const pages::Object* text)
+{
+    const VXAlignment alignment = text->text.paragraphs[0].getShownAlignment();
+    return alignment == vxHorCenterAlign ? TextSide::middle
+        : alignment == vxRightAlign      ? TextSide::right
+                                         : TextSide::left;
+}
+
+std::vector<std::size_t> findHeadingColumns(const ColumnsOfRow& above, const Objects& row)
+{
+    if (!std::ranges::all_of(row, isField) || (row.size() == 1 && !isValue(*row[0]))) // such as an address
+        return {};
+    Objects texts;
+    std::vector<std::size_t> columnsOfTexts;
+    for (std::size_t i = 0; i < above.objects.size(); ++i) {
+        if (!isField(above.objects[i]) && !above.objects[i]->text.isEmpty()) {
+            texts.push_back(above.objects[i]);
+            columnsOfTexts.push_back(above.columns[i]);
+        }
+    }
+    std::vector<std::size_t> columns = findHeadings(
+        texts, row, [](const pages::Object* object) { return object->rect; }, getSide);
+    for (std::size_t& column : columns)
+        column = columnsOfTexts[column];
+    return columns;
+}
+
+static TwipRect getColumnRect(const QPFObjectRecord& column, Twips origin)
+{
+    return {origin + column.left, 0, origin + column.left + column.width, 0};
+}
+
+std::vector<std::optional<std::size_t>> findOwnColumns(
+    const Objects& row, pages::Section::Kind section, const TableColumns& columns)
+{
+    using enum pages::Section::Kind;
+    constexpr Twips padding = 2 * closeToEdge; // A frame may lie around the total and end with the column.
+    const bool isAbove = section != groupFooter && section != reportFooter && section != pageFooter;
+    const bool hasValues = std::ranges::any_of(row, isField);
+    std::vector<std::optional<std::size_t>> found(row.size());
+    for (std::size_t i = 0; section != detail && i < row.size(); ++i) {
+        const pages::Object& object = *row[i];
+        auto rateColumn = [&](const QPFObjectRecord* column) { return rate(object, *column, columns.origin); };
+        const std::optional best = findOverlapped(object, columns);
+        const QPFObjectRecord* record = best ? columns.objects[*best - columns.first] : nullptr;
+        const bool isHeading = isAbove && !hasValues && !object.text.isEmpty();
+        const bool isTotal = isValue(object) && !(isAbove && object.field->kind == pages::FieldKind::other);
+        if (!record || !rateColumn(record).first || !(isHeading || isTotal))
+            continue;
+        const TwipRect rect = getColumnRect(*record, columns.origin);
+        const bool reachesOverOthers = std::ranges::any_of(columns.objects, [&](const QPFObjectRecord* other) {
+            const TwipRect beside = getColumnRect(*other, columns.origin);
+            return (beside.right <= rect.left || beside.left >= rect.right) && rateColumn(other).first;
+        });
+        const bool endsWithIt =
+            isAtRight(object) && rateColumn(record).second >= -padding && getAlignment(*record) == QPFAlignment::right;
+        if (reachesOverOthers ? isTotal && endsWithIt : isTotal || isSeenAbove(object.rect, getSide(&object), rect))
+            found[i] = best;
+    }
+    const std::vector<std::optional<std::size_t>> all = found;
+    std::ranges::replace_if(
+        found, [&](const auto& column) { return std::ranges::count(all, column) > 1; }, std::nullopt);
+    return found;
+}
+
 std::size_t countFreeRows(
     std::span<const ColumnsOfRow> rows, std::size_t firstColumn, std::size_t lastColumn, Twips neededHeight)
 {
@@ -83,6 +150,15 @@ std::pair<bool, Twips> rate(const pages::Object& object, const QPFObjectRecord& 
 {
     const Twips left = origin + column.left;
     return rateInColumn(object.rect, {left, 0, left + column.width, 0}, isAtRight(object));
+}
+
+std::optional<std::size_t> findOverlapped(const pages::Object& object, const TableColumns& columns)
+{
+    const auto best = std::ranges::max_element(
+        columns.objects, {}, [&](const QPFObjectRecord* other) { return rate(object, *other, columns.origin); });
+    if (best == columns.objects.end())
+        return {};
+    return columns.first + static_cast<std::size_t>(best - columns.objects.begin());
 }
 
 void insertByPlace(std::vector<const QPFObjectRecord*>& columns, const QPFObjectRecord* object)

@@ -16,6 +16,22 @@ struct ColumnsOfRow {
     std::vector<std::size_t> columns; // of these
 };
 
+// The objects that have a column each.
+struct TableColumns {
+    std::span<const QPFObjectRecord* const> objects;
+    std::size_t first = 0;
+    Twips origin = 0;
+};
+// Rates how well an object lies over or under the one that has a column.
+std::pair<bool, Twips> rate(const pages::Object&, const QPFObjectRecord& column, Twips origin);
+// Among objects that it covers alike, a right-aligned one takes the last. Without an overlap it takes the nearest.
+std::optional<std::size_t> findOverlapped(const pages::Object&, const TableColumns&);
+// Returns the columns of a row of values that all have a heading in the row above, and otherwise nothing.
+std::vector<std::size_t> findHeadingColumns(const ColumnsOfRow& above, const Objects& row);
+// Returns which column of the table each heading or total of a row has for itself. Texts beside values and below the
+// table have none, and neither has what reaches over several columns, unless it is a total that ends with its figures.
+std::vector<std::optional<std::size_t>> findOwnColumns(const Objects& row, pages::Section::Kind, const TableColumns&);
+
 // A text that has cells in several rows.
 struct HighText {
     std::size_t firstColumn, lastColumn;
@@ -28,8 +44,6 @@ std::size_t countFreeRows(
 // Raises a row in which texts end that need more height, and removes them.
 void takeRow(std::vector<HighText>&, Twips& height);
 
-// Rates how well an object lies over or under the one that has a column.
-std::pair<bool, Twips> rate(const pages::Object&, const QPFObjectRecord& column, Twips origin);
 void insertByPlace(std::vector<const QPFObjectRecord*>& columns, const QPFObjectRecord*); // from left to right
 // Returns the objects that have a column each, from left to right. So a field of a record's second line stands behind
 // the one that it lies under. The objects of a shorter row share the columns of a longer one.

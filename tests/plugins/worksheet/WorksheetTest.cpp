@@ -1848,7 +1848,7 @@ TEST_F(Worksheet, dataOnlyKeepsPositionsAndAlignmentOnRequest)
     } cases[] = {
         {true, false, false, "'Day' / |7|1999-12-01 / 1234.5"},
         {true, false, true, "||'Day' / |7|1999-12-01 / |1234.5"},
-        {true, true, false, "|||'Day' / |7||1999-12-01 / 1234.5"},
+        {true, true, false, "|||'Day' / |7||1999-12-01 / |1234.5"},
         {true, true, true, "|||'Day' / |7||1999-12-01 / |1234.5"},
         {false, true, true, "'Title' /  / |||'Day' / |7||1999-12-01 / |1234.5"},
     };
@@ -1910,6 +1910,36 @@ TEST_F(Worksheet, textsThatRunTowardsEachOtherDontMeet)
 }
 
 // The fields of a waybill don't stand above the columns of its goods.
+TEST_F(Worksheet, aValueStandsBelowItsHeadingWhereverTheirBoxesBegin)
+{
+    constexpr struct {
+        Twips heading, width;
+        VXAlignment alignment;
+    } cases[] = {{2600, 1840, vxLeftAlign}, {3500, 700, vxHorCenterAlign}, {3700, 740, vxRightAlign}};
+    day.put(u"Left", 3000);
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    const Late heading = placeText(u"PH", u"Day");
+    section(u"RH").put(u"Height", 900);
+    const Late caption = placeText(u"RH", u"Most"); // in a box above the list
+    addTotal(u"RH", vxSTMaximum);
+    const Late most = section(u"RH")(u"ReportObjects")[2];
+    most.put(u"Top", 300);
+    most.put(u"Left", 6000);
+    for (const auto& [left, width, alignment] : cases) {
+        for (const auto& [text, shift] : {std::pair(heading, 0), std::pair(caption, 3000)}) {
+            text.put(u"HorAlignment", +alignment);
+            text.put(u"Width", width);
+            text.put(u"Left", left + shift);
+        }
+        for (const VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel80Tabular}) {
+            EXPECT_EQ(
+                read(type, "[find('Most')[1] == find(1234.5)[1], find('Day')[1] == find(45322)[1]]"), "[True, True]")
+                << left << " " << type;
+        }
+    }
+}
+
 TEST_F(Worksheet, textsAboveNarrowColumnsAreWholeAndReadable)
 {
     section(u"PH").put(u"Height", 1200);
