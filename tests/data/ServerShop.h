@@ -1,6 +1,7 @@
 #pragma once
 
 #include "components/query/DatabaseServer.h"
+#include "components/query/ServerSQL.h"
 #include "data/DataReport.h"
 
 inline std::unique_ptr<QEDatabase> openOn(const KTString& connection)
@@ -12,10 +13,8 @@ inline std::unique_ptr<QEDatabase> openOn(const KTString& connection)
 
 inline void runOn(QEDatabase& database, std::initializer_list<const char*> statements)
 {
-    for (const char* statement : statements) {
-        auto prepared = database.prepare(KTString::fromUtf8(statement));
-        EXPECT_TRUE(prepared.succeeded() && (*prepared)->execute({}).succeeded()) << statement;
-    }
+    for (const char* statement : statements)
+        EXPECT_TRUE(askServer(database, statement).succeeded()) << statement;
 }
 // The same on a connection of their own.
 inline void runOn(const KTString& connection, std::initializer_list<const char*> statements)

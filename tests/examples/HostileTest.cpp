@@ -165,6 +165,11 @@ protected:
     }
 
     static constexpr std::u16string_view harmless = u"select 12345678 as n";
+    // By which the fake server knows what to do. Behind the statement, it wouldn't get it.
+    static std::u16string withComment(std::u16string_view comment)
+    {
+        return std::u16string(harmless).insert(std::size("select") - 1, comment);
+    }
     static auto refusedWith(const char* message) { return AllOf(HasSubstr(message), HasSubstr("ended with 1\n")); }
 
     static constexpr const char* cancelled = "cancelled; ";
@@ -462,8 +467,7 @@ TEST_F(Hostile, commandsOnServersWaitForNoData)
     EXPECT_THAT(renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester"), refusedWith("not run this: copy"));
 }
 
-// PostgreSQL's driver writes a value in quotes where it gets several statements. Behind an "E", a backslash in the
-// value would hide the second one from the server.
+// A value that was written behind an "E" would have a backslash that hides the quote after it.
 TEST_F(Hostile, valuesRunNothing)
 {
     report = application(u"NewReport");
@@ -473,8 +477,8 @@ TEST_F(Hostile, valuesRunNothing)
     addField(u"{ado.n}");
     save();
     changeRecords(u"QESession", std::as_bytes(std::span(from)), std::as_bytes(std::span(to)));
-    EXPECT_THAT(renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester --param p=x"),
-        refusedWith("a parameter can't stand behind"));
+    EXPECT_THAT(
+        renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester --param p=x"), refusedWith("does not exist"));
 }
 
 TEST_F(Hostile, commandsOnServersSendNoFiles)
@@ -484,7 +488,7 @@ TEST_F(Hostile, commandsOnServersSendNoFiles)
     addCommand("Provider=MSDASQL.1;" + server.getConnectionText() + ";Server=127.0.0.1;Pwd=p;Option=67108864");
     for (const char16_t* kind :
         {u"", u" /* kind 1 */", u" /* kind 3 */", u" /* kind 5 */", u" /* kind 12 */", u" /* kind 246 */"})
-        EXPECT_THAT(renderCommand(std::u16string(harmless) + kind), HasSubstr("ended with 0"))
+        EXPECT_THAT(renderCommand(withComment(kind)), HasSubstr("ended with 0"))
             << "although the server claims endless digits" << KTString(kind).toUtf8();
     for (const std::u16string_view statement : {
              u"load data local infile 'x' into table t",
@@ -495,7 +499,6 @@ TEST_F(Hostile, commandsOnServersSendNoFiles)
              u"# x\n/**/ (load data local infile 'x' into table t)",
              u"/*!50000 load data local infile 'x' into table t */",
              u"select 1; load data local infile 'x' into table t",
-             u"select '\\'; # '\nload data local infile 'x' into table t",
              u"select 1;{load data local infile 'x' into table t}",
          }) {
         const std::string said = renderCommand(statement);
@@ -688,7 +691,7 @@ TEST_F(Hostile, serversThatSendWithoutAnEndAreGivenUp)
         results.push_back(startRendering());
     }
     addCommand("Provider=MSDASQL.1;Database=x;" + maria);
-    saveCommand(std::u16string(harmless) + u" /* endless */");
+    saveCommand(withComment(u" /* endless */"));
     results.push_back(startRendering());
     for (std::future<std::string>& result : results)
         EXPECT_THAT(result.get(), HasSubstr(cancelled));

@@ -128,7 +128,8 @@ public:
 
     // Lets prepare() see what other programs have changed in the tables. SQLite looks for that only during a query.
     virtual QECode noticeChanges() { return {}; }
-    // Markers are "?" in the order of the values.
+    // Markers are "?" in the order of the values. The SQL may be a report's own, so drivers refuse what that may not
+    // run.
     virtual QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) = 0;
     void cancel() override { } // for databases that prepare at once
 };

@@ -110,12 +110,11 @@ static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, con
     if ((hasEscapes || first == u'N' || first == u'n') && text.substr(1).starts_with(u'\''))
         return {
             TokenKind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
-    // Square brackets around a parameter or a text belong to an array, and on PostgreSQL all do.
-    const std::size_t bracketed =
-        first == u'[' && dialect.syntax != Syntax::ofPostgreSQL ? lengthOfQuoted(text, u']') : 0;
+    // Square brackets around a parameter or a text belong to an array.
+    const std::size_t bracketed = first == u'[' && dialect.syntax == Syntax::standard ? lengthOfQuoted(text, u']') : 0;
     if (bracketed > 0 && text.substr(0, bracketed).find_first_of(u"{'") == text.npos)
         return {TokenKind::quotedName, bracketed};
-    if (first == u'"' || first == u'`')
+    if (first == u'"' || (first == u'`' && dialect.syntax != Syntax::ofPostgreSQL))
         return {TokenKind::quotedName, lengthOfQuoted(text, first)};
     if (text.starts_with(QESQLToken::parameterStart))
         return {TokenKind::parameter, lengthUntil(text, u"}")};
@@ -135,7 +134,7 @@ std::vector<QESQLToken> QEScanSQL(std::u16string_view text, const QEDialect& dia
         }
         auto [kind, length] = readToken(text, dialect);
         tokens.push_back({kind, text.substr(0, length), depth});
-        depth += (text.front() == u'(') - (text.front() == u')');
+        depth = std::max(depth + (text.front() == u'(') - (text.front() == u')'), 0);
         text.remove_prefix(length);
     }
     return tokens;

@@ -55,11 +55,6 @@ QECode QEODBCRefuseNarrowDriver(const KTString& library);
 // Only installed drivers and harmless keywords are let through.
 QEResult<KTString> QEODBCWriteConnectionText(SQLHENV, const QELogon&);
 
-// Returns the part of the text that MariaDB's or MySQL's driver shall get, or refuses it. Their client library sends
-// any file that the server asks for when a statement begins with "load", and a report may name any server. So the text
-// that is returned begins with another word, and leaves nothing for the driver to remove.
-QEResult<std::u16string_view> QEODBCFindStatement(std::u16string_view sql);
-
 // MariaDB's driver takes as much of the stack for the digits of a whole number as the server tells it to. So they are
 // read as numbers, of the type that this returns; it is 0 for other columns. Columns count from 1.
 SQLSMALLINT QEODBCFindIntegerType(SQLHSTMT, std::size_t column);
@@ -140,9 +135,8 @@ public:
     bool hasWrongCharacterSet() const { return m_hasWrongCharacterSet; }
     // Runs a statement and returns the first value of its result, if it has one.
     QEResult<KTString> ask(const KTString& sql) const;
+    QECode askAtEnd(const KTString& sql) const; // keeps the message of the failure that has led there
     virtual void stop(SQLHSTMT running) const; // from any thread
-    // Must be called before values are bound for a statement.
-    virtual QECode protectValues(std::u16string_view) const { return {}; }
 
     // For cursors. The transaction lasts until its last holder releases it; that call returns false.
     bool isInTransaction() const { return m_transactionHolders > 0; }
@@ -202,10 +196,12 @@ std::unique_ptr<QEODBCDatabase> QEODBCMakeMySQL(QEODBCConnection, QEODBCServer);
 // Reads blocks of rows into its own column buffers. Values that are too long for their buffer are requested one by one.
 class QEODBCStatement final : public QEStatement {
 public:
-    QEODBCStatement(QEODBCDatabase&, QEODBCStatementHandle, std::u16string_view sql);
-    ~QEODBCStatement() override;
+    // Beside others of a batch, a statement has no cursor.
+    enum class Place : std::uint8_t { alone, inBatch };
 
+    QEODBCStatement(QEODBCDatabase&, QEODBCStatementHandle, std::u16string_view sql, Place = Place::alone);
     QECode prepare();
+    bool lacksName() const; // The server couldn't prepare it, since it doesn't know a table, a column or a function.
     std::span<const QEColumnInfo> getColumns() const override { return m_columnInfos; }
     bool suits(std::span<const QEBoundValue>) const override;
     bool takesWholeNumber(std::size_t parameter) const override;
@@ -245,6 +241,7 @@ private:
     QEODBCDatabase& m_database;
     QEODBCStatementHandle m_handle;
     KTString m_sql;
+    Place m_place;
     std::vector<QEColumnInfo> m_columnInfos;
     std::vector<SQLSMALLINT> m_sqlTypes;
     std::vector<SQLULEN> m_sqlSizes;
@@ -271,3 +268,6 @@ private:
     std::optional<bool> m_takesLimit; // unknown until it matters
     bool m_isLimited = false; // the statement was prepared for a few rows alone
 };
+
+struct QEPlainStatement;
+QEResult<std::unique_ptr<QEStatement>> QEODBCPrepareBatch(QEODBCDatabase&, std::vector<QEPlainStatement>);

@@ -3,15 +3,6 @@
 #include "ktlib/base/KTScope.h"
 #include "query/base/QESQLScanner.h"
 
-// For destructors, which keep the message of the failure that has ended the cursor.
-static QECode askAtEnd(const QEODBCDatabase& database, const KTString& sql)
-{
-    plat::Ref<plat::IErrorInfo> failure = plat::getErrorInfo();
-    const QECode code = database.ask(sql).code();
-    plat::setErrorInfo(std::move(failure));
-    return code;
-}
-
 namespace {
 
 // An SQL cursor, which lives in a transaction.
@@ -29,7 +20,7 @@ public:
     {
         KTDoIfPossible([this] {
             if (m_database.releaseTransaction()) // Otherwise the cursor has ended with the transaction.
-                (void)askAtEnd(m_database, KTString(u"CLOSE ") + m_name);
+                (void)m_database.askAtEnd(KTString(u"CLOSE ") + m_name);
         });
     }
 
@@ -92,7 +83,7 @@ public:
     {
         bool isGone = false;
         KTDoIfPossible([&] {
-            const QECode code = askAtEnd(m_database, KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name);
+            const QECode code = m_database.askAtEnd(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name);
             // Users who may not create temporary tables get a database error.
             isGone = code.succeeded() || code == qe::databaseError;
         });

@@ -47,16 +47,6 @@ private:
         return {};
     }
 
-    QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override
-    {
-        TRY(QERefuseMisreadText(sql)); // also in what the driver doesn't get
-        const std::u16string_view statement = TRY(QEODBCFindStatement(sql));
-        constexpr std::size_t shortest = 5; // MariaDB's driver refuses others itself, and stays locked.
-        if (statement.size() < shortest)
-            return QEFail(qe::databaseError, KTString(u"This is no statement: ") + statement);
-        return QEODBCDatabase::prepare(statement);
-    }
-
     // The driver's own cancel closes a statement under its reader's hands.
     void stop(SQLHSTMT) const override { askBeside(u"KILL QUERY " + m_connectionId); }
 

@@ -1,5 +1,4 @@
 #include "platform/threads/ConnectionHold.h"
-#include "query/base/QEStatementGuard.h"
 #include "query/drivers/QEODBC.h"
 
 // What PostgreSQL does in its own way.
@@ -21,17 +20,14 @@ private:
         QEResult<KTString> id = ask(u"SELECT pg_backend_pid() FROM set_config('DateStyle', 'ISO', false)");
         if (id.succeeded())
             m_connectionId = id.take();
-        const KTString value = u"1";
-        auto seen = select(1, u"SELECT current_query() || CAST(? AS TEXT)", {&value, 1});
-        m_writesValues = seen.failed() || seen->empty() || seen->front().front().find(u"$1") == KTString::notFound;
+        QEResult<KTString> standard = ask(u"SHOW standard_conforming_strings");
+        m_server.dialect.hasBackslashEscapes = standard.succeeded() && *standard == u"off";
         return {};
     }
 
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override
     {
         m_cancelCount = 0;
-        if (m_writesValues)
-            TRY(QERefuseNumberedMarkers(sql, m_server.dialect.syntax));
         return QEODBCDatabase::prepare(sql);
     }
 
@@ -53,16 +49,6 @@ private:
     // may have made the server read texts in another character set, where a part of a letter can hide the quote. So
     // this comes before each of them.
     QECode restoreCharacterSet() const { return ask(u"SET client_encoding TO 'UTF8'").code(); }
-
-    // Values are written in the same way where several statements come at once, or where the driver misreads an escape
-    // in braces, and with some settings into all.
-    QECode protectValues(std::u16string_view sql) const override
-    {
-        if (!m_writesValues && QEIsSelect(sql) && sql.find_first_of(u";{") == sql.npos)
-            return {};
-        TRY(QERefuseMisreadMarkers(sql, m_server.dialect.syntax));
-        return restoreCharacterSet();
-    }
 
     // Users name types of their own, and "_text" is an array.
     bool isNameOfText(const KTString& type) const override
@@ -169,7 +155,6 @@ private:
 
     KTString m_connectionId; // by which another connection can stop what this one prepares
     std::atomic<std::uint32_t> m_cancelCount = 0; // since a statement is being prepared
-    bool m_writesValues = false; // into statements, in place of sending them beside
 };
 
 } // namespace

@@ -215,8 +215,6 @@ bool QEODBCStatement::takesWholeNumber(std::size_t parameter) const
 
 QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
 {
-    if (!m_parameters.empty())
-        TRY(m_database.protectValues(m_sql));
     SQLUSMALLINT number = 0;
     for (Parameter& parameter : m_parameters) {
         const void* data = parameter.data ? parameter.data : &parameter.place;
@@ -631,18 +629,13 @@ struct QEODBCStatement::Pieces {
     std::size_t awaited = 0; // rows that the current piece still lacks
 };
 
-QEODBCStatement::QEODBCStatement(QEODBCDatabase& database, QEODBCStatementHandle handle, std::u16string_view sql)
+QEODBCStatement::QEODBCStatement(
+    QEODBCDatabase& database, QEODBCStatementHandle handle, std::u16string_view sql, Place place)
     : m_database(database)
     , m_handle(std::move(handle))
     , m_sql(sql)
+    , m_place(place)
 {
-}
-
-QEODBCStatement::~QEODBCStatement()
-{
-    // Several statements may have begun a transaction, in which later ones would see the data of that moment.
-    if (m_isDescribedLate && m_hasRun && m_database.getServer().isPostgreSQL)
-        m_database.endOwnTransaction();
 }
 
 template <typename Call>
@@ -678,11 +671,21 @@ void QEODBCStatement::cancel()
 
 QECode QEODBCStatement::prepare()
 {
+    m_hasRun = false;
     if (!SQL_SUCCEEDED(SQLPrepareW(m_handle.get(), QEToODBC(m_sql.c_str()), SQL_NTS)))
         return QEODBCFail(SQL_HANDLE_STMT, m_handle.get());
     TRY(describeColumns());
     m_isDescribedLate = m_columnInfos.empty();
     return {};
+}
+
+bool QEODBCStatement::lacksName() const
+{
+    static constexpr std::u16string_view states[] = {
+        u"3F000", u"42P01", u"42S02", u"42703", u"42S22", u"42704", u"42883"};
+    char16_t state[6] = u"";
+    SQLGetDiagRecW(SQL_HANDLE_STMT, m_handle.get(), 1, QEToODBC(state), nullptr, nullptr, 0, nullptr);
+    return std::ranges::count(states, std::u16string_view(state)) > 0;
 }
 
 static bool isComputed(SQLHSTMT handle, SQLUSMALLINT column)
@@ -854,9 +857,9 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
 
     m_givenRows = 0;
     // A cursor costs some calls, which a statement that gives a few rows again and again does without.
-    const bool isShort = m_wasShort && !m_isDescribedLate && TRY(executeIfShort());
-    if (!isShort && !m_isDescribedLate
-        && (TRY(openCursor(QEODBCRows::stored)) || TRY(openCursor(QEODBCRows::computed)))) {
+    const bool mayHaveCursor = !m_isDescribedLate && m_place == Place::alone;
+    const bool isShort = m_wasShort && mayHaveCursor && TRY(executeIfShort());
+    if (!isShort && mayHaveCursor && (TRY(openCursor(QEODBCRows::stored)) || TRY(openCursor(QEODBCRows::computed)))) {
         m_reader = m_pieces->rows.get();
     } else {
         if (!isShort) {
@@ -873,19 +876,7 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
     return bindColumns();
 }
 
-// Whether the text may be one statement that contains others, between BEGIN and END. Its first result is the only one
-// that can count.
-static bool mayContainStatements(std::u16string_view sql, const QEDialect& dialect)
-{
-    const std::vector<QESQLToken> tokens = QEScanSQL(sql, dialect);
-    auto endsBlock = [](const QESQLToken& token, const QESQLToken& next) {
-        return token.text == u";" && next.isKeyword("END");
-    };
-    const bool mayHideEnd = sql.find(u"/*!") != sql.npos || sql.find(u"/*M!") != sql.npos; // The server runs these.
-    return mayHideEnd || std::ranges::adjacent_find(tokens, endsBlock) != tokens.end();
-}
-
-// Of a procedure or several statements, the first result that has columns counts.
+// Of a procedure, the first result that has columns counts.
 QECode QEODBCStatement::executePlainly()
 {
     SQLHSTMT handle = m_handle.get();
@@ -896,9 +887,6 @@ QECode QEODBCStatement::executePlainly()
     while (m_isDescribedLate && SQL_SUCCEEDED(result)) {
         TRY(describeColumns());
         if (!m_columnInfos.empty())
-            break;
-        // MariaDB's driver takes contained statements for further ones, and crashes when it looks for their results.
-        if (m_database.getServer().isLikeMySQL && mayContainStatements(m_sql, m_database.getDialect()))
             break;
         result = run(handle, SQLMoreResults);
     }
@@ -945,7 +933,11 @@ QEResult<bool> QEODBCStatement::openCursor(QEODBCRows kind)
 
 SQLRETURN QEODBCStatement::executeDirectly(SQLHSTMT handle, const KTString& sql)
 {
-    const bool isAlwaysPrepared = m_database.getServer().isLikeMySQL;
+    // PostgreSQL takes several statements unless they are prepared. Where a report has chosen another character set
+    // since this one was, a backslash can become a part of the letter before it, and a text end later.
+    auto isOfSet = [](char16_t unit) { return unit >= 0x80; };
+    const bool mayBeMisread = sql.find(u"\\") != KTString::notFound && std::ranges::any_of(sql.view(), isOfSet);
+    const bool isAlwaysPrepared = m_database.getServer().isLikeMySQL || mayBeMisread;
     return run(handle, [&](SQLHSTMT its) { return QEODBCRun(its, sql, isAlwaysPrepared); });
 }
 

@@ -2,7 +2,6 @@
 
 #include "ktlib/base/KTScope.h"
 #include "query/QETable.h"
-#include "query/base/QEStatementGuard.h"
 #include "query/base/QEAlignment.h"
 #include "query/base/QEPatience.h"
 #include "query/run/QEQueryBurst.h"
@@ -136,8 +135,6 @@ QECode QERun::prepare(const QERunStep& step)
     const auto hasToEnd = [this] { return isCancelled(); };
     const QEPatience patience(hasToEnd);
     return ask(step, database, [&]() -> QECode {
-        if (step.session && step.session->getDriver().keepsTraces()) // It may be a report's own SQL.
-            TRY(QERefuseUnlistedStatements(step.text.sql, database.getDialect().syntax));
         m_statement = TRY(QEPrepareTyped(database, step.text));
         m_sql = step.text.sql;
         return {};

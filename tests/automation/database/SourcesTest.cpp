@@ -915,7 +915,7 @@ TEST_F(Sources, aCancelEndsTheWaitForALockedTable)
         KTString connection;
         const char16_t* lock; // until it is cancelled or the connection ends
     } cases[] = {
-        {getServerShop(), u"do 'begin lock table customers in access exclusive mode; perform pg_sleep(600); end'"},
+        {getServerShop(), u"begin; lock table customers in access exclusive mode; select pg_sleep(600)"},
         {getMariaDbShop(), u"lock tables customers write"},
     };
     const plat::Milliseconds usualPatience = std::exchange(patienceAfterCancel, std::chrono::minutes(2));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "components/query/ServerSQL.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QERoot.h"
 
@@ -13,7 +14,11 @@ public:
         EXPECT_TRUE(m_connection->logOn().succeeded());
     }
 
-    void run(const std::string& sql) { EXPECT_TRUE(prepare(sql)->execute({}).succeeded()) << sql; }
+    void run(const std::string& sql) // on a server
+    {
+        EXPECT_TRUE(askServer(m_connection->getSession()->getDatabase(), sql).succeeded()) << sql;
+    }
+
     std::optional<double> ask(const std::string& aggregate, const std::string& condition)
     {
         auto statement = prepare("SELECT CAST(" + aggregate + " AS DOUBLE PRECISION) FROM facts WHERE " + condition);

@@ -2,6 +2,7 @@
 #include "components/query/DataFile.h"
 #include "components/query/DatabaseServer.h"
 #include "components/query/HostObject.h"
+#include "components/query/ServerSQL.h"
 #include "platform/com/Dispatch.h"
 #include "platform/com/Object.h"
 #include "platform/com/SafeArray.h"
@@ -302,8 +303,8 @@ TEST(ODBCDriver, leavesLongResultsOnAMariaDbServer)
     EXPECT_EQ(expected, 0);
 
     // Without the right to make temporary tables
-    read(*server, "CREATE USER reader IDENTIFIED BY 'secret'");
-    read(*server, "GRANT SELECT ON tests.* TO reader");
+    EXPECT_TRUE(askServer(*server, "CREATE USER reader IDENTIFIED BY 'secret'").succeeded());
+    EXPECT_TRUE(askServer(*server, "GRANT SELECT ON tests.* TO reader").succeeded());
     auto reader = open(QEGetODBCDriver(), DatabaseServer::mariaDb().getConnectionText() + ";Uid=reader");
     EXPECT_EQ(read(*reader, "SELECT seq FROM seq_1_to_3"), "1, 2, 3");
 }
@@ -426,7 +427,7 @@ TEST(Driver, saysWhyItCannotOpen)
 TEST(ODBCDriver, understandsConnectionTexts)
 {
     const DatabaseServer& server = DatabaseServer::postgreSql();
-    EXPECT_EQ(read(*openServer(), "CREATE ROLE odd LOGIN PASSWORD ' a;b}c{=d '"), "");
+    EXPECT_TRUE(askServer(*openServer(), "CREATE ROLE odd LOGIN PASSWORD ' a;b}c{=d '").succeeded());
     std::string port = std::to_string(server.getPort());
     DataFile source("");
     std::ofstream(source.getPath()) << "[ODBC]\r\nDRIVER = PostgreSQL Unicode\r\nServername=127.0.0.1\r\nPort=" << port
@@ -449,12 +450,12 @@ TEST(ODBCDriver, takesAnyPassword)
 {
     auto postgres = openServer();
     auto maria = openMariaDb();
-    read(*postgres, "CREATE ROLE any_password LOGIN");
-    read(*maria, "CREATE USER any_password");
-    read(*maria, "GRANT SELECT ON tests.* TO any_password");
+    EXPECT_TRUE(askServer(*postgres, "CREATE ROLE any_password LOGIN").succeeded());
+    EXPECT_TRUE(askServer(*maria, "CREATE USER any_password").succeeded());
+    EXPECT_TRUE(askServer(*maria, "GRANT SELECT ON tests.* TO any_password").succeeded());
     for (std::string password : {"a+b", "%41", "a;b}c", "{x}", "Ļ;Ž", "клерк=ѽ"}) {
-        EXPECT_EQ(read(*postgres, "ALTER ROLE any_password PASSWORD '" + password + "'"), "");
-        EXPECT_EQ(read(*maria, "ALTER USER any_password IDENTIFIED BY '" + password + "'"), "");
+        EXPECT_TRUE(askServer(*postgres, "ALTER ROLE any_password PASSWORD '" + password + "'").succeeded());
+        EXPECT_TRUE(askServer(*maria, "ALTER USER any_password IDENTIFIED BY '" + password + "'").succeeded());
         std::string quoted = QEQuoteConnectionValue(KTString::fromUtf8(password)).toUtf8();
         for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
             auto database = tryToOpen(QEGetODBCDriver(), server->getConnectionText(quoted) + ";Uid=any_password");
@@ -756,7 +757,7 @@ TEST(ODBCDriver, takesNamesAsTheyAre)
             return (quote + text + quote).toUtf8();
         };
         for (const std::string& name : names) {
-            EXPECT_EQ(read(*database, "CREATE SCHEMA " + quoted("s" + name)), "");
+            EXPECT_TRUE(askServer(*database, "CREATE SCHEMA " + quoted("s" + name)).succeeded());
             for (const std::string& place : {quoted(name), quoted("s" + name) + "." + quoted(name)})
                 EXPECT_EQ(read(*database, "CREATE TABLE " + place + " (" + quoted(name) + " integer PRIMARY KEY)"), "");
         }
@@ -782,8 +783,8 @@ TEST(ODBCDriver, tellsParametersOfProcedures)
     auto server = openServer();
     auto maria = openMariaDb();
     const std::string function = "CREATE FUNCTION twice(amount numeric(9, 2), times integer) RETURNS numeric(9, 2) ";
-    read(*server, function + "LANGUAGE sql AS 'SELECT $1 * $2'");
-    read(*maria, function + "RETURN amount * times");
+    EXPECT_TRUE(askServer(*server, function + "LANGUAGE sql AS 'SELECT $1 * $2'").succeeded());
+    EXPECT_TRUE(askServer(*maria, function + "RETURN amount * times").succeeded());
     for (QEDatabase* database : {server.get(), maria.get()}) {
         auto tables = database->getTables().take();
         auto procedure = std::ranges::find_if(tables, [](auto& table) { return table.name == u"twice"; });
@@ -801,11 +802,14 @@ TEST(ODBCDriver, tellsParametersOfProcedures)
     EXPECT_EQ(read(*server, "{call twice(?, ?)}", values), "43.0");
 
     const QETableInfo pair {.kind = QETableKind::procedure, .name = u"pair"};
-    read(*server, "CREATE FUNCTION pair(integer, integer) RETURNS integer LANGUAGE sql AS 'SELECT $1 * $2'");
+    EXPECT_TRUE(
+        askServer(*server, "CREATE FUNCTION pair(integer, integer) RETURNS integer LANGUAGE sql AS 'SELECT $1 * $2'")
+            .succeeded());
     EXPECT_EQ(server->getParameters(pair)->at(1).name, u"$1");
     EXPECT_EQ(server->getParameters(pair)->at(2).name, u"$2");
-    read(*maria, "CREATE FUNCTION pair(a integer, b integer) RETURNS integer RETURN a * b");
-    read(*maria, "CREATE PROCEDURE pair(c integer) SELECT c");
+    EXPECT_TRUE(
+        askServer(*maria, "CREATE FUNCTION pair(a integer, b integer) RETURNS integer RETURN a * b").succeeded());
+    EXPECT_TRUE(askServer(*maria, "CREATE PROCEDURE pair(c integer) SELECT c").succeeded());
     ASSERT_EQ(maria->getParameters(pair)->size(), 1u);
     EXPECT_EQ(maria->getParameters(pair)->front().name, u"c");
 }

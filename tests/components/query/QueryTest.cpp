@@ -1,5 +1,6 @@
 #include "components/query/DataFile.h"
 #include "components/query/DatabaseServer.h"
+#include "components/query/ServerSQL.h"
 #include "query/base/QEProperty.h"
 #include "query/console/QEConsole.h"
 #include "query/drivers/QEDrivers.h"
@@ -289,10 +290,8 @@ static void runOn(const DatabaseServer& server, std::span<const char* const> sta
     QEReadConnectionText(KTString::fromUtf8(server.getConnectionText()), *properties);
     auto database = QEGetODBCDriver()->open(QELogon::read(*properties));
     ASSERT_TRUE(database.succeeded());
-    for (const char* statement : statements) {
-        auto prepared = (*database)->prepare(KTString::fromUtf8(statement));
-        ASSERT_TRUE(prepared.succeeded() && (*prepared)->execute({}).succeeded()) << statement;
-    }
+    for (const char* statement : statements)
+        ASSERT_TRUE(askServer(**database, statement).succeeded()) << statement;
 }
 
 static const char* const streets[] = {"create table streets (id integer, name varchar(30))",
