@@ -114,6 +114,7 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
 {
     QPFSectionFormatRecord areaFormat;
     bool hasBegun = false;
+    textsAbove = {};
     for (const QPFSectionRecord* section : area.sections) {
         QPFSectionFormatRecord format;
         bool isVisible = false;
@@ -341,12 +342,12 @@ bool RecordJob::areHeadings(
         && (rows == RowsOfTable::lines || std::ranges::find(line, getLongestLine(section).front()) != line.end());
 }
 
-std::size_t RecordJob::findColumn(const QPFAreaRecord& area, const QPFSectionRecord& section, const Line& line,
-    const QPFObjectRecord& object, RowsOfTable rows)
+std::optional<std::size_t> RecordJob::findColumn(const QPFAreaRecord& area, const QPFSectionRecord& section,
+    const Line& line, const QPFObjectRecord& object, RowsOfTable rows)
 {
     using enum QPFAreaKind;
     if (area.kind == details || area.kind == pageFooter)
-        return 0;
+        return {};
     const auto [entry, isNew] = m_columns.try_emplace(&object);
     if (!isNew)
         return entry->second;
@@ -359,13 +360,38 @@ std::size_t RecordJob::findColumn(const QPFAreaRecord& area, const QPFSectionRec
     return entry->second;
 }
 
-std::size_t RecordJob::findColumnOf(const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable rows)
+static QPFAlignment getAlignment(const QPFObjectRecord& object)
 {
-    const QPFAlignment alignment = value.format->alignment.value;
-    const bool isAtRight = alignment == QPFAlignment::right
-        || (alignment == QPFAlignment::byType && !showsText(value) && isNumeric(value.field->field->valueType));
+    const QPFAlignment given = object.format->alignment.value;
+    const bool isNumber = object.kind == QPFObjectKind::field && isNumeric(object.field->field->valueType);
+    return given != QPFAlignment::byType ? given : isNumber ? QPFAlignment::right : QPFAlignment::left;
+}
+
+std::vector<std::size_t> RecordJob::findCellsBelowHeadings(const Line& line) const
+{
+    auto getSide = [](const QPFObjectRecord* text) {
+        const QPFAlignment alignment = getAlignment(*text);
+        return alignment == QPFAlignment::centred ? TextSide::middle
+            : alignment == QPFAlignment::right    ? TextSide::right
+                                                  : TextSide::left;
+    };
+    if (line.size() < 2
+        || !std::ranges::all_of(line, [](auto* object) { return object->kind == QPFObjectKind::field; }))
+        return {};
+    std::vector<std::size_t> cells = findHeadings(
+        textsAbove.texts, line, [](const QPFObjectRecord* object) { return getRect(*object); }, getSide);
+    for (std::size_t& cell : cells)
+        cell = textsAbove.cells[cell];
+    return cells;
+}
+
+std::optional<std::size_t> RecordJob::findColumnOf(
+    const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable rows)
+{
+    const bool isAtRight = getAlignment(value) == QPFAlignment::right;
     std::pair best {false, std::numeric_limits<std::int64_t>::max()};
-    std::size_t found = 0, cell = 0;
+    std::optional<std::size_t> found;
+    std::size_t cell = 0;
     for (const QPFSectionRecord* section : table.sections) {
         if (!mayBeShown(*section->format))
             continue;

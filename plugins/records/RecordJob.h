@@ -73,10 +73,17 @@ protected:
     // Whether most columns of the table have a heading in this line. Those of a record's further lines have none.
     enum class RowsOfTable { records, lines };
     bool areHeadings(const QPFAreaRecord&, const QPFSectionRecord&, const Line&, RowsOfTable);
-    // Returns the cell of a row in the table that a heading or a total lies over or under, and 0 for others. Other
-    // values in headers follow their labels, and so do totals in that of the report.
-    std::size_t findColumn(
+    // Returns the cell of a row in the table that a heading or a total lies over or under. Other values in headers
+    // follow their labels, and so do totals in that of the report.
+    std::optional<std::size_t> findColumn(
         const QPFAreaRecord&, const QPFSectionRecord&, const Line&, const QPFObjectRecord&, RowsOfTable);
+    // Returns the cells of fields that all stand below a heading in the line above, as in tiles, and otherwise nothing.
+    std::vector<std::size_t> findCellsBelowHeadings(const Line&) const;
+    struct PlacedTexts {
+        Line texts;
+        std::vector<std::size_t> cells; // in which they stand
+    };
+    PlacedTexts textsAbove; // of the line above in the same area
 
     static bool mayBeShown(const QPFSectionFormatRecord& design) { return design.isShown || design.suppressFormula; }
     // The fields, texts, subreports and grids of a section that may be shown, line by line and from left to right.
@@ -114,7 +121,7 @@ private:
     Content findContent(const QPFSectionRecord&) const;
     void exportHierarchyFooters(const QPFAreaRecord&);
     const Line& getLongestLine(const QPFSectionRecord&); // the last of them, or an empty one if it is never shown
-    std::size_t findColumnOf(const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable);
+    std::optional<std::size_t> findColumnOf(const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable);
     void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;
 
     Run m_run;
@@ -126,5 +133,5 @@ private:
     };
 
     std::unordered_map<const QPFSectionRecord*, Lines> m_lines;
-    std::unordered_map<const QPFObjectRecord*, std::size_t> m_columns; // of headings and totals
+    std::unordered_map<const QPFObjectRecord*, std::optional<std::size_t>> m_columns; // of headings and totals
 };

@@ -67,9 +67,10 @@ private:
             m_emptyCells += content.cells;
         } else {
             for (const Line& line : getDesignedLines(*hidden)) {
-                for (const QPFObjectRecord* object : line) {
-                    if (!hasOwnRows(*object)) {
-                        skipToColumn(area, *hidden, line, *object);
+                beginLine(area, *hidden, line);
+                for (std::size_t i = 0; i < line.size(); ++i) {
+                    if (!hasOwnRows(*line[i])) {
+                        skipTo(m_cellsOfLine[i]);
                         ++m_emptyCells;
                     }
                 }
@@ -79,13 +80,31 @@ private:
             endRow();
     }
 
-    // Leaves the cells empty before the column of a heading or a total. One whose column is taken follows the others.
-    // Headings begin a row of their own at the given cell.
-    void skipToColumn(const QPFAreaRecord& area, const QPFSectionRecord& section, const Line& line,
-        const QPFObjectRecord& object, std::size_t firstCell = 0)
+    // Finds the cells in which the objects of a line belong, if any. Values below headings of the same area, and
+    // further totals in a footer, begin a row where others have taken these.
+    void beginLine(const QPFAreaRecord& area, const QPFSectionRecord& section, const Line& line)
     {
-        const std::size_t column = findColumn(area, section, line, object, RowsOfTable::records) + firstCell;
-        m_emptyCells = std::max(m_cellCount + m_emptyCells, column) - m_cellCount;
+        using enum QPFAreaKind;
+        m_cellsOfLine.assign(line.size(), std::nullopt);
+        if (area.kind == details)
+            return;
+        const std::vector<std::size_t> belowHeadings =
+            area.kind == pageHeader ? std::vector<std::size_t>() : findCellsBelowHeadings(line);
+        for (std::size_t i = 0; i < line.size(); ++i)
+            m_cellsOfLine[i] = belowHeadings.empty() ? findColumn(area, section, line, *line[i], RowsOfTable::records)
+                                                     : belowHeadings[i];
+        const bool mayBeginRow = !belowHeadings.empty() || area.kind == groupFooter || area.kind == reportFooter;
+        auto isTaken = [&](std::optional<std::size_t> cell) { return cell && *cell < m_cellCount + m_emptyCells; };
+        if (mayBeginRow && std::ranges::any_of(m_cellsOfLine, isTaken)) {
+            m_headerLines.clear(); // They stay where they are.
+            endRow();
+        }
+    }
+
+    // Leaves the cells before this one empty. An object whose cell is taken follows the others.
+    void skipTo(std::optional<std::size_t> cell)
+    {
+        m_emptyCells = std::max(m_cellCount + m_emptyCells, cell.value_or(0)) - m_cellCount;
     }
 
     void writeSection(
@@ -94,15 +113,22 @@ private:
         const std::vector<Line>& lines = getRows(area, section);
         bool hasBlocks = false;
         for (const Line& line : lines) {
+            beginLine(area, section, line);
             const std::size_t start = out.size(), cellCount = m_cellCount, emptyCells = m_emptyCells;
             const bool hasHeadings = areHeadings(area, section, line, RowsOfTable::records);
-            for (const QPFObjectRecord* object : line) {
-                if (hasOwnRows(*object)) {
+            const std::size_t firstCell = hasHeadings ? cellCount + emptyCells : 0; // They begin a row of their own.
+            textsAbove = {};
+            for (std::size_t i = 0; i < line.size(); ++i) {
+                if (hasOwnRows(*line[i])) {
                     hasBlocks = true;
                     continue;
                 }
-                skipToColumn(area, section, line, *object, hasHeadings ? cellCount + emptyCells : 0);
-                writeCell(*object);
+                skipTo(m_cellsOfLine[i].value_or(0) + firstCell);
+                writeCell(*line[i]);
+                if (showsText(*line[i])) {
+                    textsAbove.texts.push_back(line[i]);
+                    textsAbove.cells.push_back(m_cellCount - 1);
+                }
             }
             const bool isHeader = area.kind == QPFAreaKind::pageHeader || area.kind == QPFAreaKind::reportHeader
                 || area.kind == QPFAreaKind::groupHeader;
@@ -274,6 +300,7 @@ private:
     std::string m_text;
     std::size_t m_cellCount = 0;
     std::size_t m_emptyCells = 0; // of hidden sections or before totals, until the next cell or the end of the row
+    std::vector<std::optional<std::size_t>> m_cellsOfLine; // in which the objects of the current one belong
     bool m_isRowEmpty = true;
     std::vector<HeaderLine> m_headerLines; // of a header, in the current row
 };

@@ -197,12 +197,12 @@ TEST_F(Formats, totalsStandInTheirColumnsOfSeparatedValues)
     const Late footers = report(u"Areas")[u"GF1"](u"Sections");
     footers(u"Add");
     placeText(u"GF1b", u"end");
-    // The column of the second one is taken.
+    // The column of the second one is taken, so it gets a row.
     place(u"RF", u"{@Count}", 1440);
     place(u"RF", u"{@Count}", 1440).put(u"Top", 300);
     EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues),
         "\"Tea; \"\"green\"\"\",1234.5,2024-01-31,1\r\n\"Öl & <Salz>\",-0.125,,2\r\n\"Total\",,,3,\"end\"\r\n"
-        ",7,1999-12-01,3\r\n\"Total\",,,3,\"end\"\r\n,3,3\r\n");
+        ",7,1999-12-01,3\r\n\"Total\",,,3,\"end\"\r\n,3\r\n,3\r\n");
 
     // A footer that is left out for a group moves nothing that follows.
     putFormula(section(u"GF1a"), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.kind} = 'b'");
@@ -226,6 +226,24 @@ TEST_F(Formats, aColumnWithoutHeadingOrTotalLeavesTheOthersInPlace)
     EXPECT_THAT(exportAs(vxEFTTabSeparatedText),
         testing::AllOf(
             testing::StartsWith("\"Name\"\t\t\"Day\"\t\"Id\"\n"), testing::EndsWith("\"Last\"\t\t\t3.00\n")));
+}
+
+TEST_F(Formats, valuesStandBelowTheirHeadingsInSeparatedValues)
+{
+    report(u"FormulaFields")(u"Add", u"Most", u"ToText(Maximum({items.price}), 1)");
+    report(u"FormulaFields")(u"Add", u"Count", u"Count({items.id})");
+    section(u"RH").put(u"Height", 900);
+    placeText(u"RH", u"Items"); // All lines before the values share a row.
+    for (const auto& [text, left] : {std::pair(u"Most", 3000), {u"Count", 6000}})
+        placeText(u"RH", text, left).put(u"Top", 300);
+    place(u"RH", u"{@Most}", 2700).put(u"Top", 600);
+    place(u"RH", u"{@Count}", 6300).put(u"Top", 600);
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues),
+        testing::StartsWith("\"Items\",\"Most\",\"Count\"\r\n,\"1,234.5\",3\r\n\"Tea"));
+
+    // The same beside a text is a form, and stays in its row.
+    placeText(u"RH", u"each").put(u"Top", 600);
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), testing::StartsWith("\"Items\",\"Most\",\"Count\",\"each\","));
 }
 
 TEST_F(Formats, theColourBehindHeadingsIsNoneOfThem)
