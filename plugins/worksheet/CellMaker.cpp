@@ -571,8 +571,10 @@ Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& obje
 Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth)
 {
     constexpr double usualLine = 1.15, lineOfHighLetters = 1.5; // in parts of the font's size
-    if (isTurned(object) || object.text.paragraphs.empty())
+    if (object.text.paragraphs.empty())
         return 0;
+    if (isTurned(object))
+        return std::min(object.contentRect.height(), getCellWidth(cell, measure(cell, getShownText(object))));
     const bool wraps = cell.style.overflow == Overflow::wraps;
     Twips room = cellWidth - besideText - cell.style.indentation * xls::Style::indentationStep;
     room -= room / reserve;

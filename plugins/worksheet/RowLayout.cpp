@@ -643,6 +643,9 @@ void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, c
     for (const CellSource& source : sources) {
         const std::size_t column = source.column;
         xls::Cell& cell = cells[column];
+        // The headings beside higher ones are level with their ends.
+        if (place.section.kind != pages::Section::Kind::detail && beginsLower(*source.object, place.objects))
+            cell.style.vertical = xls::Style::Vertical::bottom;
         shrinkIfHemmedIn(cell.style, place.isTaken, column, column);
         if (column >= m_columnObjects.size() && cell.style.overflow == xls::Style::Overflow::shrinks)
             widenColumns(column, column, m_cells.getNeededWidth(cell, *source.object));

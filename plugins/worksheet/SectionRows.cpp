@@ -120,6 +120,12 @@ std::vector<std::optional<std::size_t>> findOwnColumns(
     return found;
 }
 
+bool beginsLower(const pages::Object& object, const Objects& row)
+{
+    return std::ranges::any_of(
+        row, [&](const pages::Object* other) { return object.rect.top >= other->rect.top + halfRow; });
+}
+
 std::size_t countFreeRows(
     std::span<const ColumnsOfRow> rows, std::size_t firstColumn, std::size_t lastColumn, Twips neededHeight)
 {

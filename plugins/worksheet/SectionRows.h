@@ -11,6 +11,8 @@ using Objects = std::vector<const pages::Object*>;
 // Returns the rows from top to bottom, and the objects of each from left to right.
 std::vector<Objects> sortIntoRows(Objects, pages::Section::Kind, bool keepsPositions);
 
+bool beginsLower(const pages::Object&, const Objects& row); // than others of it
+
 struct ColumnsOfRow {
     const Objects& objects;
     std::vector<std::size_t> columns; // of these

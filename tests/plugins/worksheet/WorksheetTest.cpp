@@ -1326,6 +1326,19 @@ TEST_F(Worksheet, turnedHeadingsStandBehindTheirLinesAtOneDistance)
         "(2000, 2, 0)");
 }
 
+TEST_F(Worksheet, turnedHeadingsAreWholeInTables)
+{
+    section(u"PH").put(u"Height", 1500);
+    placeText(u"PH", u"Name").put(u"Top", 1200);
+    const Late heading = placeText(u"PH", u"Forklift licence", 1440);
+    heading.put(u"TextRotationAngle", +vxRotate90);
+    heading.put(u"Width", 600);
+    heading.put(u"Height", 1440);
+    EXPECT_EQ(
+        read(vxEFTExcel80Tabular, "1100 < height('Forklift licence') <= 1440, style('Name').alignment.vert_align"),
+        "(True, 2)");
+}
+
 TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
 {
     for (const Late& field : {price, day})
