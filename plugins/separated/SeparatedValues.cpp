@@ -241,12 +241,14 @@ private:
         return sum;
     }
 
-    // In the page header, the headings are the line with the most cells. They come first, since programs read them
-    // there. A title would so stand above the columns of others, and follows behind the last one.
+    // In the page header, the headings come first, since programs read them there. A title would so stand above the
+    // columns of others, and follows behind the last one.
     void putHeadingsFirst()
     {
-        const auto found =
-            std::ranges::max_element(m_headerLines.rbegin(), m_headerLines.rend(), {}, &HeaderLine::cellCount);
+        const auto found = std::find_if(
+            m_headerLines.rbegin(), m_headerLines.rend(), [](const HeaderLine& line) { return line.hasHeadings; });
+        if (found == m_headerLines.rend())
+            return;
         const std::size_t start = m_headerLines.front().start;
         const std::size_t end = found == m_headerLines.rbegin() ? out.size() : std::prev(found)->start;
         std::string headings = out.substr(found->start, end - found->start);
@@ -259,7 +261,7 @@ private:
         }
         out.resize(start);
         out += headings;
-        for (std::size_t cell = found->cellCount, end = countTableCells(); found->hasHeadings && cell < end; ++cell)
+        for (std::size_t cell = found->cellCount, end = countTableCells(); cell < end; ++cell)
             out += m_separator;
         out += others;
     }
