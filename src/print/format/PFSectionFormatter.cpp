@@ -420,17 +420,31 @@ void PFSectionFormatter::finishObjects()
         return;
     // First what would show "####", then texts, since numbers should stay in line, and then what has more room now.
     auto place = [&](const PFObjectPtr& object) {
-        if (!m_info.hasRelativePositions || object->lacksWidth())
+        if (object->lacksWidth() || (!m_info.hasRelativePositions && mayLieInTheWay(*object)))
             object->takeFreeRoom(m_request, mayMove);
     };
     const PFFormattedSection::Objects& objects = m_section.getObjects();
     auto lacksWidth = [](const PFObjectPtr& object) { return object->lacksWidth(); };
     auto isNumber = [](const PFObjectPtr& object) { return isNumericType(object->getInfo().valueType); };
     std::ranges::for_each(objects | std::views::filter(lacksWidth), place);
-    for (const PFObjectPtr& object : objects | std::views::filter(lacksWidth))
-        object->makeRoom(m_request);
+    for (int refusals = 0; const PFObjectPtr& object : objects | std::views::filter(lacksWidth)) {
+        if (!object->makeRoom(m_request) && ++refusals == 2) // The row is full, and trying takes time.
+            break;
+    }
     std::ranges::for_each(objects | std::views::filter(std::not_fn(isNumber)), place);
     std::ranges::for_each(objects | std::views::reverse, place);
+}
+
+// Few do, and texts take time to measure.
+bool PFSectionFormatter::mayLieInTheWay(const PFFormattedReportObject& object) const
+{
+    const TwipRect own = object.getRect();
+    return own.right > m_request.seenWidth
+        || std::ranges::any_of(m_section.getObjects(), [&](const PFObjectPtr& other) {
+               const TwipRect frame = other->getRect();
+               return other.get() != &object && frame.left < own.right && frame.right > own.left
+                   && frame.top < own.bottom && frame.bottom > own.top;
+           });
 }
 
 void PFSectionFormatter::keepPlaces()

@@ -49,6 +49,7 @@ private:
     KTCode removeObject(std::size_t index);
     KTCode removeObjects();
     void finishObjects();
+    bool mayLieInTheWay(const PFFormattedReportObject&) const;
     void keepPlaces(); // for the parts on the next page
     void computeExtent(Twips availableHeight);
     void endAboveFrames();

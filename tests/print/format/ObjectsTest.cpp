@@ -238,6 +238,22 @@ page 1
 )");
 }
 
+// The objects before it have room on their left.
+TEST(Texts, breakNoWordWhereOthersCanMove)
+{
+    const DataFile data("create table t (n int); insert into t values (1)");
+    TestPages run(data, {4000, 9 * line});
+    RDSection& details = run.use(run.report.details());
+    run.report.addText(details, u"Preservation", {2200, 0, 3326, line}).setFollowsContent(true);
+    run.report.addText(details, u"international", {3326, 0, 4426, line}).setFollowsContent(true);
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  D at 0,0 size 4000x240
+    Text at 1780,0 size 1126x240 "Preservation"
+    Text at 2906,0 size 1094x240 "international"
+)");
+}
+
 TEST(Texts, thatAreCentredMayLieBelowAnObject)
 {
     const DataFile data("create table t (name varchar(99)); insert into t values ('international one two three')");

@@ -64,8 +64,11 @@ std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(
     Twips first = 0;
     Twips last = INT32_MAX;
     for (const PFObjectPtr& other : *request.objects) {
+        const bool isInRow = other->top < own.bottom && other->top + other->height > own.top;
+        if (other.get() == this || !isInRow || other->isBlank())
+            continue;
         TwipRect seen = other->getSeenRect();
-        if (other.get() == this || other->isBlank() || !isBeside(seen, own))
+        if (!isBeside(seen, own))
             continue;
         if (seen.left <= own.left && seen.right >= own.right) {
             if (other->getDisplayText().isEmpty())
@@ -117,29 +120,44 @@ void PFFormattedReportObject::takeFreeRoom(const PFObjectRequest& request, Align
 }
 
 // A row that is out of line is better than one with "####". The margin comes last.
-void PFFormattedReportObject::makeRoom(const PFObjectRequest& request)
+bool PFFormattedReportObject::makeRoom(const PFObjectRequest& request)
 {
-    std::vector<TwipRect> places;
-    for (const PFObjectPtr& object : *request.objects)
-        places.push_back(object->getRect());
+    const TwipRect frame = getRect();
     const auto [first, last] = findRoomBeside(request, getSeenRect());
     for (const Twips end : {request.sectionWidth, request.seenWidth}) {
         for (const Side side : {Side::right, Side::left}) {
             takeNeededWidth();
             const TwipRect seen = getSeenRect();
-            left +=
+            const Twips step =
                 side == Side::right ? std::max(first - seen.left, 0) : std::min(std::min(last, end) - seen.right, 0);
-            if (pushAside(request, side, end))
-                return;
-            for (std::size_t i = 0; i < places.size(); ++i) {
-                (*request.objects)[i]->left = places[i].left;
-                (*request.objects)[i]->width = places[i].width();
-            }
+            const TwipRect place = getRect().offsetBy(step, 0);
+            left = frame.left;
+            width = frame.width();
+            if (takePlace(request, place, side, end))
+                return true;
         }
     }
+    return false;
 }
 
-// Moves what lies on that side in the row, as far as it is in the way. Returns false if there is no room for that.
+// Moves what lies there, and on that side of it in the row, out of the way. Returns false, and changes nothing, if
+// there is no room for that.
+bool PFFormattedReportObject::takePlace(const PFObjectRequest& request, const TwipRect& place, Side side, Twips end)
+{
+    std::vector<TwipRect> places;
+    for (const PFObjectPtr& object : *request.objects)
+        places.push_back(object->getRect());
+    left = place.left;
+    width = place.width();
+    if (pushAside(request, side, end))
+        return true;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        (*request.objects)[i]->left = places[i].left;
+        (*request.objects)[i]->width = places[i].width();
+    }
+    return false;
+}
+
 bool PFFormattedReportObject::pushAside(const PFObjectRequest& request, Side side, Twips end) const
 {
     const TwipRect own = getSeenRect();
@@ -147,11 +165,12 @@ bool PFFormattedReportObject::pushAside(const PFObjectRequest& request, Side sid
         return false;
     for (const PFObjectPtr& other : *request.objects) {
         const PFReportObjectInfo& info = other->getInfo();
-        const TwipRect seen = other->getSeenRect();
         const bool isBefore = info.getLeastRight() <= m_info.rect.left;
         const bool isAfter = info.rect.left >= m_info.getLeastRight();
-        if (other.get() == this || other->isBlank() || seen.left >= own.right || seen.right <= own.left
-            || (side == Side::right ? isBefore : isAfter) || !isBeside(seen, own))
+        if (other.get() == this || (side == Side::right ? isBefore : isAfter) || other->isBlank())
+            continue;
+        const TwipRect seen = other->getSeenRect();
+        if (seen.left >= own.right || seen.right <= own.left || !isBeside(seen, own))
             continue;
         if (!isBefore && !isAfter) { // One lies over the other on purpose.
             const TwipRect text = other->getTextRect();

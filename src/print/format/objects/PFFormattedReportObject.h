@@ -115,7 +115,8 @@ public:
     // one. It is as near as possible to where the object would be otherwise.
     enum class AlignedEdge : bool { stays, mayMove };
     void takeFreeRoom(const PFObjectRequest&, AlignedEdge);
-    void makeRoom(const PFObjectRequest&); // Gives a value the width that it lacks if the objects beside it can move.
+    // Gives a value the width that it lacks, if the objects beside it can move. Returns false if they have no room.
+    bool makeRoom(const PFObjectRequest&);
     virtual bool shiftsLaterObjects() const; // in a section with relative positions
     virtual PFObjectPtr clone(std::pmr::memory_resource&) const { return nullptr; } // null if it can't be repeated
     virtual void setHorizontalPageNumber(std::uint32_t /*number*/, std::uint32_t /*count*/, std::pmr::memory_resource&)
@@ -140,6 +141,9 @@ public:
 protected:
     PFFormattedReportObject(const PFFormattedReportObject&) = default;
 
+    enum class Side : bool { left, right };
+    bool takePlace(const PFObjectRequest&, const TwipRect& place, Side, Twips end);
+
     virtual void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const; // ends the object's line
 
     TwipRect getContentRect() const; // without the insets
@@ -158,7 +162,6 @@ protected:
     bool m_hasContent = true;
 
 private:
-    enum class Side : bool { left, right };
     bool pushAside(const PFObjectRequest&, Side, Twips end) const;
     void drawFrame(KTPort&, const TwipRect&) const;
 
