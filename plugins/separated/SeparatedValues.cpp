@@ -93,12 +93,12 @@ private:
         for (std::size_t i = 0; i < line.size(); ++i)
             m_cellsOfLine[i] = belowHeadings.empty() ? findColumn(area, section, line, *line[i], RowsOfTable::records)
                                                      : belowHeadings[i];
-        const bool mayBeginRow = !belowHeadings.empty() || area.kind == groupFooter || area.kind == reportFooter;
+        const bool isFooter = area.kind == groupFooter || area.kind == reportFooter;
         auto isTaken = [&](std::optional<std::size_t> cell) { return cell && *cell < m_cellCount + m_emptyCells; };
-        if (mayBeginRow && std::ranges::any_of(m_cellsOfLine, isTaken)) {
-            m_headerLines.clear(); // They stay where they are.
+        if (!belowHeadings.empty() && !m_headerLines.empty())
+            m_headerLines.back().hasHeadings = true; // which get a row of their own, too
+        if (!belowHeadings.empty() || (isFooter && std::ranges::any_of(m_cellsOfLine, isTaken)))
             endRow();
-        }
     }
 
     // Leaves the cells before this one empty. An object whose cell is taken follows the others.
@@ -115,6 +115,8 @@ private:
         for (const Line& line : lines) {
             beginLine(area, section, line);
             const std::size_t start = out.size(), cellCount = m_cellCount, emptyCells = m_emptyCells;
+            const bool isHeader = area.kind == QPFAreaKind::pageHeader || area.kind == QPFAreaKind::reportHeader
+                || area.kind == QPFAreaKind::groupHeader;
             const bool hasHeadings = areHeadings(area, section, line, RowsOfTable::records);
             const std::size_t firstCell = hasHeadings ? cellCount + emptyCells : 0; // They begin a row of their own.
             textsAbove = {};
@@ -127,11 +129,9 @@ private:
                 writeCell(*line[i]);
                 if (showsText(*line[i])) {
                     textsAbove.texts.push_back(line[i]);
-                    textsAbove.cells.push_back(m_cellCount - 1);
+                    textsAbove.cells.push_back(m_cellCount - 1 - (isHeader ? cellCount + emptyCells : 0));
                 }
             }
-            const bool isHeader = area.kind == QPFAreaKind::pageHeader || area.kind == QPFAreaKind::reportHeader
-                || area.kind == QPFAreaKind::groupHeader;
             if (isHeader && m_cellCount > cellCount)
                 m_headerLines.push_back(
                     {start, m_cellCount - cellCount, emptyCells, area.kind == QPFAreaKind::pageHeader, hasHeadings});

@@ -233,13 +233,13 @@ TEST_F(Formats, valuesStandBelowTheirHeadingsInSeparatedValues)
     report(u"FormulaFields")(u"Add", u"Most", u"ToText(Maximum({items.price}), 1)");
     report(u"FormulaFields")(u"Add", u"Count", u"Count({items.id})");
     section(u"RH").put(u"Height", 900);
-    placeText(u"RH", u"Items"); // All lines before the values share a row.
+    placeText(u"RH", u"Items");
     for (const auto& [text, left] : {std::pair(u"Most", 3000), {u"Count", 6000}})
         placeText(u"RH", text, left).put(u"Top", 300);
     place(u"RH", u"{@Most}", 2700).put(u"Top", 600);
     place(u"RH", u"{@Count}", 6300).put(u"Top", 600);
     EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues),
-        testing::StartsWith("\"Items\",\"Most\",\"Count\"\r\n,\"1,234.5\",3\r\n\"Tea"));
+        testing::StartsWith("\"Items\"\r\n\"Most\",\"Count\"\r\n\"1,234.5\",3\r\n\"Tea"));
 
     // The same beside a text is a form, and stays in its row.
     placeText(u"RH", u"each").put(u"Top", 600);
