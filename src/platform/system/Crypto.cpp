@@ -20,8 +20,7 @@ static const CryptoLibrary* loadCrypto()
         && library.bind(crypto->getAes128Cfb, "EVP_aes_128_cfb128")
         && library.bind(crypto->getAes256Gcm, "EVP_aes_256_gcm")
         && library.bind(crypto->encodeBase64, "EVP_EncodeBlock")
-        && library.bind(crypto->decodeBase64, "EVP_DecodeBlock") && library.bind(crypto->fillRandomly, "RAND_bytes")
-        && library.bind(crypto->computeMd5, "MD5");
+        && library.bind(crypto->decodeBase64, "EVP_DecodeBlock") && library.bind(crypto->fillRandomly, "RAND_bytes");
     if (!isBound)
         throw std::bad_alloc();
     start(OPENSSL_INIT_NO_ATEXIT, nullptr); // Other threads may still use it when the process ends.

@@ -21,7 +21,6 @@ struct CryptoLibrary {
     decltype(EVP_EncodeBlock)* encodeBase64 = nullptr;
     decltype(EVP_DecodeBlock)* decodeBase64 = nullptr;
     int (*fillRandomly)(unsigned char* bytes, int count) = nullptr; // returns 1 when it has
-    unsigned char* (*computeMd5)(const unsigned char* bytes, std::size_t count, unsigned char* digest) = nullptr;
 };
 
 const CryptoLibrary& getCrypto(); // throws std::bad_alloc when it can't be loaded
