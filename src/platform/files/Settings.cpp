@@ -254,19 +254,22 @@ void endSettingsCall() { callStart = 0; }
 
 std::shared_ptr<const SettingsFile> StoredSettings::get()
 {
-    const std::scoped_lock lock(m_lock);
+    std::unique_lock lock(m_lock);
     if (callStart > 0 && m_lastLook > callStart)
         return m_content;
+    lock.unlock(); // Other threads needn't wait while the system looks for the file.
     const std::uint64_t look = ++steps;
     // The identity is taken first: a change while the file is read shows up at the next call.
-    if (const FileIdentity identity = FileIdentity::of(m_nativePath); identity != m_identity) {
+    const FileIdentity identity = FileIdentity::of(m_nativePath);
+    lock.lock();
+    if (identity != m_identity) {
         // One that can't be read at this moment is tried again at the next call.
         if (SettingsFile file; !read(file).failed()) {
             m_content = std::make_shared<SettingsFile>(std::move(file));
             m_identity = identity;
         }
     }
-    m_lastLook = look; // only set if nothing has thrown
+    m_lastLook = std::max(m_lastLook, look); // only set if nothing has thrown
     return m_content;
 }
 
