@@ -27,6 +27,7 @@ QEConnectionInfo::QEConnectionInfo(QERoot& root, KTString reportFolder)
     , m_logonProperties(plat::makeObject<QEPropertyBag>())
     , m_capabilities(makeCapabilities())
 {
+    m_logonProperties->joinLogon();
     root.m_connections.push_back(this);
 }
 

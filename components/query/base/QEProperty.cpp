@@ -33,9 +33,18 @@ bool QEProperty::isSecret() const
 
 QEPropertyBag& QEProperty::getChildren()
 {
-    if (!m_children)
+    if (!m_children) {
         m_children = plat::makeObject<QEPropertyBag>();
+        if (m_isOfLogon)
+            m_children->joinLogon();
+    }
     return *m_children;
+}
+
+void QEProperty::joinLogon()
+{
+    if (!std::exchange(m_isOfLogon, true) && m_children)
+        m_children->joinLogon();
 }
 
 QERef<QEProperty> QEProperty::copy() const
@@ -74,9 +83,19 @@ bool QEPropertyBag::getFlag(std::u16string_view name) const
     return flag && *flag;
 }
 
+void QEPropertyBag::joinLogon()
+{
+    m_isOfLogon = true;
+    for (const QERef<QEProperty>& property : m_properties)
+        property->joinLogon();
+    noteOwnChange();
+}
+
 void QEPropertyBag::add(QERef<QEProperty> property)
 {
-    QEProperty::noteChange();
+    noteOwnChange();
+    if (m_isOfLogon)
+        property->joinLogon();
     auto place = m_properties.begin() + (findIn(m_properties, property->getName()) - m_properties.cbegin());
     if (place == m_properties.end())
         m_properties.push_back(std::move(property));
@@ -86,10 +105,11 @@ void QEPropertyBag::add(QERef<QEProperty> property)
 
 QEProperty& QEPropertyBag::set(std::u16string_view name, plat::Variant value, std::uint32_t flags)
 {
-    QEProperty::noteChange();
     QEProperty* property = find(name);
-    if (!property)
-        return *m_properties.emplace_back(plat::makeObject<QEProperty>(name, std::move(value), flags));
+    if (!property) {
+        add(plat::makeObject<QEProperty>(name, std::move(value), flags));
+        return *m_properties.back();
+    }
     property->setType(QETypeOf(value.getType()));
     property->setValue(std::move(value));
     property->setFlags(flags);
@@ -101,7 +121,7 @@ QECode QEPropertyBag::remove(std::u16string_view name)
     auto place = findIn(m_properties, name);
     if (place == m_properties.end())
         return QEFail(plat::DISP_E_BADINDEX);
-    QEProperty::noteChange();
+    noteOwnChange();
     m_properties.erase(place);
     return {};
 }
@@ -110,7 +130,7 @@ QECode QEPropertyBag::remove(std::uint32_t index)
 {
     if (index >= m_properties.size())
         return QEFail(plat::DISP_E_BADINDEX);
-    QEProperty::noteChange();
+    noteOwnChange();
     m_properties.erase(m_properties.begin() + index);
     return {};
 }

@@ -29,7 +29,7 @@ public:
     void setName(KTString name)
     {
         m_name = std::move(name);
-        noteChange();
+        noteOwnChange();
     }
     const KTString& getLocalizedName() const { return m_localizedName; }
     void setLocalizedName(KTString name) { m_localizedName = std::move(name); }
@@ -39,7 +39,7 @@ public:
     void setValue(plat::Variant value)
     {
         m_value = std::move(value);
-        noteChange();
+        noteOwnChange();
     }
     KTString getText() const; // the value as text; empty when it has no such form
     QEType getType() const { return m_type; }
@@ -48,7 +48,7 @@ public:
     void setFlags(std::uint32_t flags)
     {
         m_flags = flags;
-        noteChange();
+        noteOwnChange();
     }
     // By its flags, by a name that ends in "Password", "PWD" or "PASSWD", or as a list of options with a password.
     bool isSecret() const;
@@ -57,13 +57,22 @@ public:
     bool hasChildren() const { return static_cast<bool>(m_children); }
     QERef<QEProperty> copy() const; // with children of its own
 
-    // Increases with each change of any property or bag, so that a reader can tell cheaply that nothing changed.
+    // Increases with each change of a property or bag that is part of a logon, so that a reader can tell cheaply that
+    // nothing changed. All threads share it, and most properties are no part of one.
     static std::uint64_t getChangeCount() { return s_changeCount; }
     static void noteChange() { ++s_changeCount; }
+    void joinLogon();
 
 private:
     static inline std::atomic<std::uint64_t> s_changeCount = 1;
 
+    void noteOwnChange() const
+    {
+        if (m_isOfLogon)
+            noteChange();
+    }
+
+    bool m_isOfLogon = false;
     KTString m_name;
     KTString m_localizedName;
     KTString m_description;
@@ -90,12 +99,20 @@ public:
     void removeAll()
     {
         m_properties.clear();
-        QEProperty::noteChange();
+        noteOwnChange();
     }
+    void joinLogon(); // with its properties, also those that are added later
 
     // Returns a deep copy.
     QERef<QEPropertyBag> copy() const;
 
 private:
+    void noteOwnChange() const
+    {
+        if (m_isOfLogon)
+            QEProperty::noteChange();
+    }
+
     std::vector<QERef<QEProperty>> m_properties;
+    bool m_isOfLogon = false;
 };
