@@ -104,7 +104,7 @@ public:
 
     // --- RDDataSources: saving and loading (DataSourceManagerStorage.cpp)
     KTResult<bool> loadSavedData(KTRecordArchive&, std::uint32_t streamID, std::uint16_t format) override;
-    KTCode finishLoading(bool) override { return success; } // the first change check brings the data up to date
+    KTCode finishLoading(bool) override; // the first change check brings the data up to date
     KTResult<bool> loadV60DataSources(KTArchive&, std::uint16_t schema, Wanted) override; // DataSourceManagerOlder.cpp
     bool adoptOldSavedData(RDOldSavedData&) override; // likewise
     KTResult<bool> isSavedDataOutdated() override;

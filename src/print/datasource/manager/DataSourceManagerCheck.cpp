@@ -130,6 +130,12 @@ static std::vector<std::pair<const RDFieldDefinition*, std::uint32_t>> getGroupC
     return conditions;
 }
 
+KTCode DataSourceManager::finishLoading(bool)
+{
+    m_checkedGroups = getGroupConditions(m_document.getDefinition()); // for which all formulas were just compiled
+    return success;
+}
+
 KTCode DataSourceManager::checkFormulas()
 {
     RDReportDefinition& report = m_document.getDefinition();
