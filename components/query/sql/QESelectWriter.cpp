@@ -327,9 +327,20 @@ void QESelectWriter::requireReadable(const QEField& field)
 void QESelectWriter::writeReadable(const QEField& field)
 {
     if (!isMoment(field)) {
+        // To compare a NUMERIC, PostgreSQL copies it, for which a sum would take a tenth longer or more. NaN has no
+        // digits, and so no more than six bytes. The cast changes only what has become a column of another type.
+        const bool hasSize = field.getType() == QEType::decimal && !QEFieldAs<QESQLExpression>(&field)
+            && m_out.getForm() == QESQLWriter::Values::bound;
+        if (hasSize) {
+            m_out << u"CASE WHEN PG_COLUMN_SIZE(CAST(";
+            writeField(field);
+            m_out << u" AS NUMERIC)) > 6 THEN ";
+            writeField(field);
+            m_out << u" ELSE ";
+        }
         m_out << u"NULLIF(";
         writeField(field);
-        m_out << u", " << notANumber << u")";
+        m_out << u", " << notANumber << u")" << (hasSize ? u" END" : u"");
         return;
     }
     m_out << u"CASE WHEN ";

@@ -684,14 +684,19 @@ TEST_F(ServerConnection, leavesNaNOutOfTotals)
 {
     run(u"create table odd_numbers as select 'NaN'::numeric n, 'NaN'::real r union all select 2, 3");
     const QERef<QETable> table = connection->findTable(u"odd_numbers").take();
-    for (const QEAggregate aggregate : {QEAggregate::sum, QEAggregate::maximum, QEAggregate::count}) {
-        auto query = plat::makeObject<QEQuery>();
-        for (QETableField* field : table->getFields())
-            query->addResultField(plat::makeObject<QESummary>(aggregate, QERef<QEField>(field)));
-        const QERef<QERowset> rows = query->execute().take();
-        EXPECT_EQ(rows->getColumns()[0]->getText(), aggregate == QEAggregate::count ? u"1" : u"2");
-        EXPECT_EQ(rows->getColumns()[1]->getText(), aggregate == QEAggregate::count ? u"1" : u"3");
-    }
+    auto check = [&] {
+        for (const QEAggregate aggregate : {QEAggregate::sum, QEAggregate::maximum, QEAggregate::count}) {
+            auto query = plat::makeObject<QEQuery>();
+            for (QETableField* field : table->getFields())
+                query->addResultField(plat::makeObject<QESummary>(aggregate, QERef<QEField>(field)));
+            const QERef<QERowset> rows = query->execute().take();
+            EXPECT_EQ(rows->getColumns()[0]->getText(), aggregate == QEAggregate::count ? u"1" : u"2");
+            EXPECT_EQ(rows->getColumns()[1]->getText(), aggregate == QEAggregate::count ? u"1" : u"3");
+        }
+    };
+    check();
+    run(u"alter table odd_numbers alter n type double precision"); // which the report doesn't know yet
+    check();
 }
 
 // A statement that gave a few rows is run without a cursor. Another value may then give many.
