@@ -194,6 +194,15 @@ void translate(const Engine& engine, ITextObject& object, const std::u16string& 
     }
 }
 
+// Whether a group holds several moments, such as those of a day or a month.
+bool isPeriod(const Engine& engine, IArea& group, IFieldDefinition& column)
+{
+    const VXGroupCondition condition = engine.get(group, &IArea::get_GroupCondition);
+    if (condition == vxGCDaily)
+        return engine.get(column, &IFieldDefinition::get_ValueType) == vxDateTimeField;
+    return condition < vxGCToYes || condition > vxGCAnyValue; // between them are those for Booleans
+}
+
 } // namespace
 
 void fitPageFooter(const Engine& engine, ITextObject& object)
@@ -214,33 +223,28 @@ void fitPageFooter(const Engine& engine, ITextObject& object)
 
 std::u16string getShownField(const Engine& engine, ISection& section, std::u16string_view field)
 {
-    std::u16string shown(field);
     const Ref<IArea> area = engine.get(section, &ISection::get_Parent);
     const VXAreaKind kind = engine.get(*area, &IArea::get_Kind);
     if (kind != vxGroupHeader && kind != vxGroupFooter)
-        return shown;
+        return std::u16string(field);
 
     const Ref<IReport> report = engine.get(*area, &IArea::get_Parent);
-    const auto names = getItems<IGroupNameFieldDefinition>(engine, *engine.get(*report, &IReport::get_GroupNameFields));
+    const std::int16_t ownNumber = engine.get(*area, &IArea::get_GroupNumber);
     for (const auto& group : getItems<IArea>(engine, *engine.get(*report, &IReport::get_Areas))) {
         if (engine.get(*group, &IArea::get_Kind) != vxGroupHeader)
             continue;
         const std::int16_t number = engine.get(*group, &IArea::get_GroupNumber);
-        if (number > engine.get(*area, &IArea::get_GroupNumber))
-            break;
         const auto column = plat::query<IFieldDefinition>(engine.get(*group, &IArea::get_GroupConditionField).get());
-        if (engine.get(*column, &IFieldDefinition::get_Name).view() != field)
-            continue;
-        const VXFieldValueType type = engine.get(*column, &IFieldDefinition::get_ValueType);
-        const VXGroupCondition period = engine.get(*group, &IArea::get_GroupCondition);
-        const bool hasPeriod =
-            (type == vxDateField || type == vxDateTimeField) && period >= vxGCWeekly && period <= vxGCAnnually;
-        shown = field;
-        if (hasPeriod || type == vxStringField)
-            shown = engine.get(*names.at(static_cast<std::size_t>(number - 1)), &IGroupNameFieldDefinition::get_Name)
-                        .view();
+        const bool isText = engine.get(*column, &IFieldDefinition::get_ValueType) == vxStringField;
+        // Groups inside a month, such as invoices, may have a day each, which they show.
+        const bool isNamed = isText ? number <= ownNumber : number == ownNumber && isPeriod(engine, *group, *column);
+        if (isNamed && engine.get(*column, &IFieldDefinition::get_Name).view() == field) {
+            Ref<IGroupNameFieldDefinition> name;
+            engine.check(engine.get(*report, &IReport::get_GroupNameFields)->get_Item(number, name));
+            return std::u16string(engine.get(*name, &IGroupNameFieldDefinition::get_Name));
+        }
     }
-    return shown;
+    return std::u16string(field);
 }
 
 void setText(const Engine& engine, ITextObject& object, std::u16string_view text)

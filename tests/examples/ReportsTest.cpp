@@ -444,14 +444,18 @@ int main()
         Records({u"name", u"hours", u"isPaid", u"day", u"time"}, {}).giveTo(engine, *opened, u"slips"); // still numbers
         engine.exportReport(*opened, "none.pdf");
         Designer months(engine, engine.newReport());
-        Records({u"day"}, {{day}, {plat::VariantDate {46'030}}}).addTo(engine, months.getReport(), u"slips");
+        Records({u"name", u"day"}, {{u"Al", noon}, {u"Bo", plat::VariantDate {46'030.5}}})
+            .addTo(engine, months.getReport(), u"slips");
         months.addGroup(u"{slips.day}", vxGCMonthly);
         months.addGroup(u"{slips.day}");
+        months.addGroup(u"{slips.name}");
         months.startSection(u"GF1", points(12));
         months.addField(u"{slips.day}", {0, points(100)});
         months.addText(u"in {slips.day}", {points(100), points(100)});
         months.startSection(u"GF2", points(12));
-        months.addText(u"on {slips.day}", {0, points(100)});
+        months.addText(u"on {slips.day}!", {0, points(100)});
+        months.startSection(u"GF3", points(12));
+        months.addText(u"{slips.name} at {slips.day}", {0, points(200)});
         engine.exportReport(months.getReport(), "months.pdf");
         try {
             months.startSection(u"GF1", points(12));
@@ -471,7 +475,9 @@ int main()
     EXPECT_THAT(readPdf("records/most"), testing::ContainsRegex("A: A.* 45.50.*B: Be.* 20.00"));
     EXPECT_THAT(readPdf("records/first"), // the details show each record's letter, the footers the name of their group
         testing::ContainsRegex("A: Al.* A in all A.*B: Ben.* Others in all Others"));
-    EXPECT_THAT(readPdf("records/months"), testing::ContainsRegex("on 1/1/2026.*on 1/8/2026.*1/2026 in 1/2026"));
+    EXPECT_THAT(readPdf("records/months"), // the name of a period is that of its own group alone
+        testing::ContainsRegex("Al at 1/1/2026 12:00:00PM.*on 1/1/2026!.*Bo at 1/8/2026 12:00:00PM.*on 1/8/2026!"
+                               ".*1/2026 in 1/2026"));
     EXPECT_THAT(readPdf("records/later"), HasSubstr("Z: Zoe 1.00 1.0 on 1/1/2026 12:00:00PM 1/1/2026"));
 }
 
