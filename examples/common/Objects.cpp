@@ -84,7 +84,7 @@ std::int32_t getLongestLine(const Engine& engine, ITextObject& object)
     return static_cast<std::int32_t>(std::ranges::max(measureLines(engine, object, capitalLetter)));
 }
 
-// A text that had a line to itself keeps it, as far as there is room to the right.
+// A text that had a line to itself keeps it, as far as there is room beside it.
 void makeRoom(const Engine& engine, ITextObject& object, bool hadOneLine)
 {
     const std::int32_t left = engine.get(object, &ITextObject::get_Left);
@@ -92,30 +92,44 @@ void makeRoom(const Engine& engine, ITextObject& object, bool hadOneLine)
     const std::int32_t width = engine.get(object, &ITextObject::get_Width);
     const std::int32_t bottom = top + engine.get(object, &ITextObject::get_Height);
     const std::int32_t wanted = getLongestLine(engine, object);
-    if (!hadOneLine || wanted <= width || engine.get(object, &ITextObject::get_HorAlignment) > vxLeftAlign
-        || engine.get(object, &ITextObject::get_TextRotationAngle) != vxRotate0
-        || engine.get(object, &ITextObject::get_RightLineStyle) != vxLSNoLine) // a cell of a table
+    const VXAlignment alignment = engine.get(object, &ITextObject::get_HorAlignment);
+    const bool growsLeft = alignment == vxRightAlign;
+    const bool isCell = // of a table
+        engine.get(object, growsLeft ? &ITextObject::get_LeftLineStyle : &ITextObject::get_RightLineStyle)
+        != vxLSNoLine;
+    if (!hadOneLine || wanted <= width || (alignment > vxLeftAlign && !growsLeft) || isCell
+        || engine.get(object, &ITextObject::get_TextRotationAngle) != vxRotate0)
         return;
 
+    // Distances run in the direction in which the text grows.
+    const auto getSpan = [&](std::int32_t itsLeft, std::int32_t itsWidth) {
+        return growsLeft ? std::pair(-itsLeft - itsWidth, -itsLeft) : std::pair(itsLeft, itsLeft + itsWidth);
+    };
     const Ref<ISection> section = engine.get(object, &ITextObject::get_Parent);
-    std::int32_t end = engine.get(*section, &ISection::get_Width);
+    const auto [start, oldEnd] = getSpan(left, width);
+    std::int32_t end = getSpan(0, engine.get(*section, &ISection::get_Width)).second;
     for (const auto& item : getItems<plat::IDispatch>(engine, *engine.get(*section, &ISection::get_ReportObjects))) {
         const auto other = plat::query<IReportObject>(item.get());
         const std::int32_t otherTop = engine.get(*other, &IReportObject::get_Top);
-        std::int32_t otherLeft = engine.get(*other, &IReportObject::get_Left);
-        const std::int32_t otherRight = otherLeft + engine.get(*other, &IReportObject::get_Width);
-        const auto text = plat::query<ITextObject>(item.get());
-        if (text && engine.get(*text, &ITextObject::get_HorAlignment) == vxRightAlign) // the rest of its frame is free
-            otherLeft = std::max(otherLeft, otherRight - getLongestLine(engine, *text));
         if (otherTop >= bottom || otherTop + engine.get(*other, &IReportObject::get_Height) <= top)
             continue;
-        if (otherLeft > left)
-            end = std::min(end, otherLeft);
-        else if (otherRight > left + width) // a box around the text
-            end = std::min(end, otherRight);
+        auto [otherStart, otherEnd] =
+            getSpan(engine.get(*other, &IReportObject::get_Left), engine.get(*other, &IReportObject::get_Width));
+        if (const auto text = plat::query<ITextObject>(item.get())) {
+            const VXAlignment side = engine.get(*text, &ITextObject::get_HorAlignment);
+            if (growsLeft ? side <= vxLeftAlign : side == vxRightAlign) // the rest of its frame is free
+                otherStart = std::max(otherStart, otherEnd - getLongestLine(engine, *text));
+        }
+        if (otherStart > start)
+            end = std::min(end, otherStart);
+        else if (otherEnd > oldEnd) // a box around the text
+            end = std::min(end, otherEnd);
     }
     constexpr std::int32_t gap = 60;
-    engine.check(object.put_Width(std::max(width, std::min(wanted, end - left - gap))));
+    const std::int32_t newWidth = std::max(width, std::min(wanted, end - start - gap));
+    if (growsLeft)
+        engine.check(object.put_Left(left + width - newWidth));
+    engine.check(object.put_Width(newWidth));
 }
 
 void putText(const Engine& engine, ITextObject& object, const std::u16string& words, const Fields& fields)

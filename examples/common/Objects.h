@@ -53,7 +53,7 @@ std::u16string getShownField(const Engine&, ISection&, std::u16string_view field
 
 // Replaces a text. It can hold fields: "{people.name}, {PrintDate}". A colon chooses the decimal places of a number,
 // which then has no separators of thousands: "Invoice {invoices.id:0}". A text that is too long for its line takes the
-// free room to its right, and then gets more lines.
+// free room beside it, and then gets more lines.
 void setText(const Engine&, ITextObject&, std::u16string_view text);
 
 // A page footer never grows, so this gives a text in it the height that its lines are likely to need. setText does so,

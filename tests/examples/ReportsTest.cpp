@@ -379,6 +379,12 @@ int main()
         setText(engine, *narrow, u"Einzelpreis ohne Steuer"); // finds none
         if (engine.get(*narrow, &ITextObject::get_Width) > points(60))
             throw std::runtime_error("a heading covers the next one");
+        design.appendSection(u"GH1", points(14));
+        design.addText(u"*", {0, points(200)});
+        const auto caption = design.addText(u"Netto", {points(210), points(60), vxRightAlign});
+        setText(engine, *caption, u"Nettobetrag ohne Steuer"); // finds room to its left
+        if (engine.get(*caption, &ITextObject::get_Left) + engine.get(*caption, &ITextObject::get_Width) != points(270))
+            throw std::runtime_error("a caption has left its column");
         design.appendSection(u"PF", points(12)); // which never grows by itself
         design.addText(u"Es gelten unsere Bedingungen, die wir auf Wunsch gern zusenden", {0, points(100)});
         const auto bank = design.addText(u"Bank", {points(200), points(100)});
@@ -393,7 +399,7 @@ int main()
     EXPECT_THAT(readPdf("sqlite/changed"),
         testing::AllOf(HasSubstr("Zweite Fassung"), testing::Not(HasSubstr("Erste")), HasSubstr("unser Konto"),
             HasSubstr("Lieferung"), HasSubstr("Ware nach Artikelnummer und "), HasSubstr("Steuer"),
-            HasSubstr("zusenden"), HasSubstr("Kontor")));
+            HasSubstr("Nettobetrag ohne Steuer"), HasSubstr("zusenden"), HasSubstr("Kontor")));
     EXPECT_THAT(run("pdffonts sqlite/changed.pdf"), testing::Not(HasSubstr("Liberation")));
 }
 
