@@ -275,11 +275,13 @@ TEST_F(LayoutMembers, anImportedSubreportKeepsWhatItsAreasDo)
     const Late title = report(u"Sections")[u"RH"], heading = report(u"Sections")[u"PH"];
     title(u"AddTextObject", u"Title", 0, 0);
     heading(u"AddTextObject", u"Heading", 0, 0);
+    report(u"Sections")[u"RF"](u"AddTextObject", u"Total", 0, 0);
+    report(u"Sections")[u"PF"](u"AddTextObject", u"Address", 0, 0);
     // The title has a page to itself.
     report(u"Areas")[u"RH"].put(u"NewPageAfter", true);
     const Late main = import();
     const Late view = main(u"PageEngine")(u"CreatePageGenerator", SafeArray(std::vector<std::int32_t>()));
-    for (const auto& [shown, page] : {std::pair(u"Title", 1), {u"Heading", 2}}) {
+    for (const auto& [shown, page] : {std::pair(u"Title", 1), {u"Heading", 2}, {u"Total", 2}, {u"Address", 2}}) {
         std::int32_t found = 1;
         view(u"SearchForText", shown, +vxForward, Variant::reference(found));
         EXPECT_EQ(found, page) << KTString(shown).toUtf8();

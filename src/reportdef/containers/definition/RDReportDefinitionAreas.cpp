@@ -333,8 +333,10 @@ void RDReportDefinition::foldPageAreasIntoReportAreas()
         for (RDArea* area : {&page->getArea(side), &target})
             hideBySections(*area, &Options::visible, RDFormattingKind::suppressSection, getFieldManager());
         hideBySections(target, &Options::showArea, RDFormattingKind::hideForDrillDown, getFieldManager());
-        endBySection(target, &Options::newPageAfter, RDFormattingKind::newPageAfter);
-        endBySection(target, &Options::resetPageNumberAfter, RDFormattingKind::resetPageNumberAfter);
+        if (side == RDAreaSide::header) { // Every report ends with a new page, which isn't one before its page footer.
+            endBySection(target, &Options::newPageAfter, RDFormattingKind::newPageAfter);
+            endBySection(target, &Options::resetPageNumberAfter, RDFormattingKind::resetPageNumberAfter);
+        }
         for (const auto& source : page->getArea(side).getSections()) {
             RDSection& section = target.insertSection();
             moveSectionContents(section, *source);
