@@ -160,7 +160,8 @@ QECode PlainWriter::appendTextOfPostgreSQL(const QESQLToken& token)
     const bool continuesEscapes = m_hadEscapes && m_text.ends_with(u"'\n"); // as PostgreSQL joins them
     m_hadEscapes = hasEscapes ? hasBackslash : hidesQuote;
     // Of "B'…'", "X'…'" and "U&'…'", the beginning is written already.
-    const bool hasOtherPrefix = isNational || m_text.find_last_of(u"bBxX&") == m_text.size() - 1;
+    constexpr std::u16string_view ends = u"bBxX&";
+    const bool hasOtherPrefix = isNational || (!m_text.empty() && ends.find(m_text.back()) != ends.npos);
     if ((m_hadEscapes && hasOtherPrefix) || (continuesEscapes && hasBackslash))
         return refuse(token.text);
     if (m_hadEscapes && !hasEscapes)
@@ -320,7 +321,7 @@ QEResult<QEPlainStatement> PlainWriter::write(Tokens statement)
     TRY(QERefuseUnlistedStatement(statement, m_dialect));
     const QESQLToken& first = statement.front();
     TRY(first.text == u"{" ? appendCall(statement) : append(statement));
-    if (std::ranges::any_of(QEScanSQL(m_text, m_dialect), isEndOfStatement)) // which there was none
+    if (std::ranges::any_of(QEScanSQL(m_text, m_dialect), isEndOfStatement)) // The source has none there.
         return refuse(first.text);
     return QEPlainStatement {.sql = std::exchange(m_text, {}),
         .markerCount = std::exchange(m_markerCount, 0),

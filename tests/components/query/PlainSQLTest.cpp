@@ -170,6 +170,7 @@ TEST(PlainSQL, isReadByAllAlike)
             "select '; drop user reader; --'"},
         {u"select 1 /{fn *'a'}, b -{fn -1}-{fn -1}", "select 1 / *'a' , b - -1 - -1",
             "select 1 /{fn *'a'}, b -{fn -1}-{fn -1}"},
+        {u"select {fn ucase('C:\\')}", "select upper(E'C:\\\\')", "! This text has no end: 'C:\\')}"},
         {u"select {d '2026-12-31' + 1}", "! This can be read in several ways: {d '2026-12-31' + 1}",
             "select {d '2026-12-31' + 1}"},
         {u"select a @@identity, f()", "select a @@ identity, f( )", "select a @@identity, f()"},
