@@ -148,6 +148,8 @@ QECode PlainWriter::appendTextOfPostgreSQL(const QESQLToken& token)
     std::u16string content;
     if (token.text.front() == u'$') {
         const std::size_t tag = token.text.find(u'$', 1) + 1;
+        if (token.text.size() < 2 * tag || !token.text.ends_with(token.text.substr(0, tag)))
+            return refuse(token.text, withoutEnd);
         content = token.text.substr(tag, token.text.size() - 2 * tag);
         replaceAll(content, u"'", u"''");
     } else if (auto read = readQuoted(token.text.substr(hasPrefix), hasEscapes)) {

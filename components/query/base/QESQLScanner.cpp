@@ -82,9 +82,11 @@ static std::size_t lengthOfDollarText(std::u16string_view text)
     if (!text.starts_with(u'$') || length == text.npos)
         return 0;
     const std::u16string_view name = text.substr(1, length - 1), quote = text.substr(0, length + 1);
-    const std::size_t end = text.find(quote, quote.size());
     const bool isNumber = !name.empty() && name.front() >= u'0' && name.front() <= u'9';
-    return isNumber || !std::ranges::all_of(name, isWordUnit) || end == text.npos ? 0 : end + quote.size();
+    if (isNumber || !std::ranges::all_of(name, isWordUnit))
+        return 0;
+    const std::size_t end = text.find(quote, quote.size());
+    return end == text.npos ? text.size() : end + quote.size();
 }
 
 static std::size_t lengthOfSpace(std::u16string_view text, const QEDialect& dialect)
@@ -111,7 +113,9 @@ static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, con
         return {
             TokenKind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
     // Square brackets around a parameter or a text belong to an array.
-    const std::size_t bracketed = first == u'[' && dialect.syntax == Syntax::standard ? lengthOfQuoted(text, u']') : 0;
+    constexpr std::size_t longestName = 300; // so that many open brackets are read in linear time
+    const bool canBeName = first == u'[' && dialect.syntax == Syntax::standard;
+    const std::size_t bracketed = canBeName ? lengthOfQuoted(text.substr(0, longestName), u']') : 0;
     if (bracketed > 0 && text.substr(0, bracketed).find_first_of(u"{'") == text.npos)
         return {TokenKind::quotedName, bracketed};
     if (first == u'"' || (first == u'`' && dialect.syntax != Syntax::ofPostgreSQL))

@@ -187,4 +187,9 @@ TEST(PlainSQL, isReadByAllAlike)
     for (int i = 0; i < 10'000; ++i)
         nested += u"{fn f(";
     EXPECT_TRUE(isRefused(nested, Syntax::ofPostgreSQL));
+    std::u16string open = u"select 1 ";
+    for (int i = 0; i < 300'000; ++i)
+        open += u"$a" + KTString::fromInteger(i).string() + u"$ ";
+    EXPECT_TRUE(isRefused(open, Syntax::ofPostgreSQL)) << "at once";
+    EXPECT_FALSE(isRefused(u"select " + std::u16string(1'000'000, u'[') + u"'", Syntax::standard)) << "at once";
 }
