@@ -150,7 +150,6 @@ QPFAlignment getAlignment(const QPFObjectRecord& object)
 Twips findLeft(const pages::Object& object, const pages::Section& section,
     std::span<const QPFObjectRecord* const> figures, Twips origin, const Axis& columns)
 {
-    constexpr Twips padding = 2 * closeToEdge; // A frame may lie around the total and end with the column.
     const TwipRect& rect = object.rect;
     if (section.kind == pages::Section::Kind::detail || !isValue(object) || object.text.paragraphs.empty()
         || object.text.paragraphs[0].alignment != vxRightAlign)
@@ -158,7 +157,7 @@ Twips findLeft(const pages::Object& object, const pages::Section& section,
     const QPFObjectRecord* own = nullptr;
     bool isBelowOthers = false;
     for (const QPFObjectRecord* each : figures) {
-        const bool endsThere = std::abs(origin + each->left + each->width - rect.right) <= padding;
+        const bool endsThere = std::abs(origin + each->left + each->width - rect.right) <= aroundTotal;
         if (endsThere && getAlignment(*each) == QPFAlignment::right) // not a box to tick
             own = each;
         else if (isFigure(*each))

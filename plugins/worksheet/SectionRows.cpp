@@ -91,7 +91,6 @@ std::vector<std::optional<std::size_t>> findOwnColumns(
     const Objects& row, pages::Section::Kind section, const TableColumns& columns)
 {
     using enum pages::Section::Kind;
-    constexpr Twips padding = 2 * closeToEdge; // A frame may lie around the total and end with the column.
     const bool isAbove = section != groupFooter && section != reportFooter && section != pageFooter;
     const bool hasValues = std::ranges::any_of(row, isField);
     std::vector<std::optional<std::size_t>> found(row.size());
@@ -109,8 +108,8 @@ std::vector<std::optional<std::size_t>> findOwnColumns(
             const TwipRect beside = getColumnRect(*other, columns.origin);
             return (beside.right <= rect.left || beside.left >= rect.right) && rateColumn(other).first;
         });
-        const bool endsWithIt =
-            isAtRight(object) && rateColumn(record).second >= -padding && getAlignment(*record) == QPFAlignment::right;
+        const bool endsWithIt = isAtRight(object) && rateColumn(record).second >= -aroundTotal
+            && getAlignment(*record) == QPFAlignment::right;
         if (reachesOverOthers ? isTotal && endsWithIt : isTotal || isSeenAbove(object.rect, getSide(&object), rect))
             found[i] = best;
     }

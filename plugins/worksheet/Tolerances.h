@@ -19,6 +19,7 @@ inline constexpr Twips widestShift = 144; // of an object on the page
 inline constexpr Twips narrowestGap = 360; // that gets a column
 inline constexpr Twips besideFrame = 30; // from an object to the middle of the line around it
 inline constexpr Twips narrowestSeenGap = 60; // between two frames
+inline constexpr Twips aroundTotal = 2 * closeToEdge; // A frame may lie around a total, and end with its column.
 inline constexpr Twips slightlyWider = 720; // what a total may be than the figures above it
 inline constexpr Twips narrowestColumn = 120;
 inline constexpr Twips widestColumn = 25000;
