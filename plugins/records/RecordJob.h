@@ -29,7 +29,10 @@ protected:
     // Returns what takes back all that is written from now on, for a section that turns out to be blank.
     virtual std::function<void()> markPlace()
     {
-        return [this, length = out.size()] { out.resize(length); };
+        return [this, length = out.size()] {
+            out.resize(length);
+            textsAbove = {};
+        };
     }
     // Returns whether it has taken the section back, to begin a page before it. The section is then written anew, since
     // its values may depend on the page.
