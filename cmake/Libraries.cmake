@@ -70,6 +70,13 @@ function(library)
     endif()
     add_part(${name} ${sources})
     target_link_libraries(${name} PUBLIC ${LIBRARY_USES} PRIVATE ${LIBRARY_SYSTEM} Threads::Threads)
+    # Packages: what runs once for a report goes through its loops a few times. If they are unrolled, a short report
+    # waits longer for the code than it saves.
+    if(CMAKE_CXX_FLAGS MATCHES "-fprofile-use" AND path MATCHES "^(automation|data|export|job|lumo|reportdef|\
+formulas/(checker|code|parser|report)|ktlib/(archive|documents|module|objects)|\
+print/(parameters|selection|state)|components/query$)")
+        target_compile_options(${name} PRIVATE -fno-unroll-loops -fno-peel-loops -fno-tracer)
+    endif()
     if(for_designers)
         add_part(${name}-for-designers ${for_designers})
         target_link_libraries(${name}-for-designers PUBLIC ${name} PRIVATE ${LIBRARY_SYSTEM})
