@@ -170,6 +170,20 @@ TEST_F(Formats, headingsStandAboveTheirValues)
         exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Monday\"\t\"Tuesday\"\n\"Meeting\"\n\"Items\"\n"));
 }
 
+TEST_F(Formats, anAddressBeginsBesideTheFirstOfSeveralValues)
+{
+    section(u"RH").put(u"Height", 1200);
+    const Late address = placeText(u"RH", u"Ann Lee\n5 Quay\nYork\nUK");
+    address.put(u"Height", 1000);
+    for (const std::int32_t top : {0, 300, 600}) {
+        placeText(u"RH", u"No.", 3000).put(u"Top", top);
+        if (top < 600)
+            place(u"RH", u"{items.id}", 4500).put(u"Top", top);
+    }
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText),
+        testing::StartsWith("\"Ann Lee\n5 Quay\nYork\nUK\"\t\"No.\"\t1.00\n\"No.\"\t1.00\n\"No.\"\n"));
+}
+
 // A program reads the first row as the names of the columns, and finds those below a letterhead by themselves.
 TEST_F(Formats, titlesStandAboveNoColumnOfSeparatedValues)
 {
