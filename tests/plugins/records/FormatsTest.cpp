@@ -170,6 +170,26 @@ TEST_F(Formats, headingsStandAboveTheirValues)
         exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Monday\"\t\"Tuesday\"\n\"Meeting\"\n\"Items\"\n"));
 }
 
+TEST_F(Formats, headingsOfSeveralColumnsStandAboveThem)
+{
+    constexpr struct {
+        const char16_t* words;
+        std::int32_t left, width, top;
+    } texts[] = {{u"Items", 0, 4320, 0}, {u"Sold", 1440, 2880, 300}, {u"Name", 0, 1400, 600},
+        {u"Price", 1440, 1400, 600}, {u"Day", 2880, 1440, 600}};
+    section(u"PH").put(u"Height", 900);
+    for (const auto& [words, left, width, top] : texts) {
+        const Late text = placeText(u"PH", words, left);
+        text.put(u"Width", width);
+        text.put(u"Top", top);
+    }
+    EXPECT_THAT(
+        exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Items\"\n\t\"Sold\"\n\"Name\"\t\"Price\"\t\"Day\"\n"));
+
+    section(u"PH")(u"ReportObjects")[2].put(u"Width", 2000); // as a title that ends above the day
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Items\"\n\"Sold\"\n\"Name\"\t"));
+}
+
 TEST_F(Formats, anAddressBeginsBesideTheFirstOfSeveralValues)
 {
     section(u"RH").put(u"Height", 1200);
