@@ -263,7 +263,11 @@ static KTString readUtf8(SQLHSTMT handle, SQLUSMALLINT column)
 
 SQLRETURN QEODBCRun(SQLHSTMT handle, const KTString& sql, bool isAlwaysPrepared)
 {
-    if (!isAlwaysPrepared && !QEIsSelect(sql))
+    // PostgreSQL takes several statements unless they are prepared. A report may have chosen another character set since
+    // this text was checked, and then a letter beyond ASCII can hide the end of a text: as SHIFT_JIS_2004, "丁_" ends
+    // with a backslash.
+    const bool isAscii = std::ranges::all_of(sql.view(), [](char16_t unit) { return unit < 0x80; });
+    if (!isAlwaysPrepared && isAscii && !QEIsSelect(sql))
         return SQLExecDirectW(handle, QEToODBC(sql.c_str()), SQL_NTS);
     const SQLRETURN result = SQLPrepareW(handle, QEToODBC(sql.c_str()), SQL_NTS);
     return SQL_SUCCEEDED(result) ? SQLExecute(handle) : result;

@@ -933,12 +933,7 @@ QEResult<bool> QEODBCStatement::openCursor(QEODBCRows kind)
 
 SQLRETURN QEODBCStatement::executeDirectly(SQLHSTMT handle, const KTString& sql)
 {
-    // PostgreSQL takes several statements unless they are prepared. Where a report has chosen another character set
-    // since this one was, a backslash can become a part of the letter before it, and a text end later.
-    auto isOfSet = [](char16_t unit) { return unit >= 0x80; };
-    const bool mayBeMisread = sql.find(u"\\") != KTString::notFound && std::ranges::any_of(sql.view(), isOfSet);
-    const bool isAlwaysPrepared = m_database.getServer().isLikeMySQL || mayBeMisread;
-    return run(handle, [&](SQLHSTMT its) { return QEODBCRun(its, sql, isAlwaysPrepared); });
+    return run(handle, [&](SQLHSTMT its) { return QEODBCRun(its, sql, m_database.getServer().isLikeMySQL); });
 }
 
 QECode QEODBCStatement::fetchFromCursor(std::size_t rowCount)

@@ -951,6 +951,30 @@ TEST_F(ServerConnection, quotesWhateverCharacterSetAReportHasChosen)
     }
 }
 
+// A statement is kept, and the character set can change before it runs again. Without a single backslash in it, the
+// server then finds one that hides the end of a text.
+TEST_F(ServerConnection, aKeptStatementStaysOne)
+{
+    run(u"create table proof (n int)");
+    auto make = [&](std::u16string_view sql) {
+        QERef<QETable> command = connection->makeCommandTable(u"c", sql);
+        EXPECT_TRUE(command->verify().succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+        return command;
+    };
+    const QERef<QETable> rows = make(u"select '丁_' a, ';drop table proof; --' b from generate_series(1, 400)");
+    const QERef<QETable> settings = make(u"select set_config('client_encoding', 'SHIFT_JIS_2004', false) a,"
+                                         u" set_config('standard_conforming_strings', 'off', false),"
+                                         u" set_config('backslash_quote', 'on', false)");
+    auto execute = [](const QERef<QETable>& command) {
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(command->getFields().front());
+        (void)query->execute();
+    };
+    for (const auto& command : {rows, settings, rows})
+        execute(command);
+    EXPECT_EQ(*ask(u"select count(*) from pg_tables where tablename = 'proof'"), u"1");
+}
+
 TEST_F(ServerConnection, takesNamesInAllScripts)
 {
     for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
