@@ -30,6 +30,7 @@ struct QEDialect {
         ofMySQL,
     };
     Syntax syntax = Syntax::standard;
+    bool isInDatabaseOfMySQL = false; // See QEIsOfMySQL.
 
     // How many values one condition may have. Some databases give up with more than a few hundred.
     static constexpr std::size_t fewValues = 500;

@@ -23,21 +23,21 @@ static bool beginsWith(Statement statement, std::u16string_view phrase)
     return true;
 }
 
-// MariaDB and MySQL have a procedure that runs any text. They find it by its letters, whatever accents these have.
-static constexpr std::u16string_view runner = u"execute_prepared_stmt";
-
-// Letters of other alphabets are equal to none of these, and many a table has names like "название_продукта_полное".
-static bool isOfOtherAlphabet(char16_t unit)
+bool QEIsOfMySQL(std::u16string_view database)
 {
-    return (unit >= 0x370 && unit < 0x1D00) || (unit >= 0x2E80 && unit < 0xA700) || (unit >= 0xAC00 && unit < 0xD800);
+    return plat::equalsIgnoreCase(database, u"sys") || plat::equalsIgnoreCase(database, u"mysql");
 }
 
-static bool runsText(std::u16string_view sql)
+// Whether a procedure of such a database is called, or would be found by its name alone from now on.
+static bool reachesMySQL(Statement statement, const QEDialect& dialect)
 {
-    auto canBe = [](char16_t unit, char16_t sign) {
-        return unit < 0x80 ? plat::toLower(unit) == sign : sign != u'_' && !isOfOtherAlphabet(unit);
-    };
-    return !std::ranges::search(sql, runner, canBe).empty();
+    if (statement.front().text == u"{")
+        statement = statement.subspan(1);
+    const bool isCall = beginsWith(statement, u"CALL");
+    if (dialect.syntax != Syntax::ofMySQL || statement.size() < 2 || !(isCall || beginsWith(statement, u"USE")))
+        return false;
+    const bool isNameAlone = isCall && (statement.size() == 2 || statement[2].text != u".");
+    return isNameAlone ? dialect.isInDatabaseOfMySQL : QEIsOfMySQL(plat::trim(statement[1].text, u"'\"`"));
 }
 
 // Variables don't count. An earlier command may have changed what a backslash means to the server, or how it reads
@@ -53,7 +53,7 @@ static bool hasWord(Statement statement, std::initializer_list<std::string_view>
         tokens = QEScanSQL(text);
     }
     for (std::size_t i = 0; i < tokens.size(); ++i) {
-        const bool isVariable = i > 0 && tokens[i - 1].text == u"@";
+        const bool isVariable = i > 0 && tokens[i - 1].text == u"@" && (i == 1 || tokens[i - 2].text != u"@");
         if (!isVariable && std::ranges::any_of(words, [&](auto word) { return tokens[i].isKeyword(word); }))
             return true;
     }
@@ -63,12 +63,38 @@ static bool hasWord(Statement statement, std::initializer_list<std::string_view>
 // Whether what is set belongs to the session alone. "SET STATEMENT … FOR" runs another statement.
 static bool setsOnlySession(Statement statement)
 {
-    return !hasWord(statement, {"PASSWORD", "STATEMENT"})
+    return !hasWord(statement, {"PASSWORD", "STATEMENT", "GLOBAL", "PERSIST", "PERSIST_ONLY"})
         && !(hasWord(statement, {"DEFAULT"}) && hasWord(statement, {"ROLE"}));
+}
+
+// MariaDB and MySQL get all texts in UTF-8. In another character set they would read other ones than those that are
+// checked here.
+static bool keepsCharacterSet(Statement statement)
+{
+    for (std::size_t i = 1; i + 1 < statement.size(); ++i) {
+        const bool isFirst = i == 1 || (statement[i - 1].text == u"," && statement[i].depth == 0);
+        const bool hasTwoWords = statement[i].isKeyword("CHARACTER") || statement[i].isKeyword("CHAR");
+        if (!isFirst || !(hasTwoWords || statement[i].isKeyword("CHARSET") || statement[i].isKeyword("NAMES")))
+            continue;
+        const std::size_t place = std::min(i + 1 + hasTwoWords, statement.size() - 1);
+        if (!plat::equalsIgnoreCase(plat::trim(statement[place].text, u"'\"`").substr(0, 4), u"utf8"))
+            return false;
+    }
+    // Servers may find a setting whatever accents its letters have.
+    auto canBe = [](char16_t unit, char16_t sign) {
+        return plat::toLower(unit) == sign || (unit >= 0x80 && sign != u'_');
+    };
+    return std::ranges::search(sourceOf(statement), std::u16string_view(u"character_set_client"), canBe).empty();
 }
 
 // MariaDB shows each user the own password's hash, which a stranger could try to guess from.
 static bool showsNoPassword(Statement statement) { return !hasWord(statement, {"GRANTS", "USER"}); }
+
+// In MariaDB's mode for another server's SQL, a block of statements can begin as a transaction does.
+static bool hasOnlyNames(Statement statement)
+{
+    return std::ranges::all_of(statement, [](const QESQLToken& token) { return token.isName() || token.text == u","; });
+}
 
 static bool isListed(Statement statement, Syntax syntax)
 {
@@ -77,29 +103,30 @@ static bool isListed(Statement statement, Syntax syntax)
         u"CREATE TABLE", u"CREATE OR REPLACE TABLE", u"CREATE TEMPORARY TABLE", u"CREATE TEMP TABLE",
         u"CREATE OR REPLACE TEMPORARY TABLE", u"CREATE UNLOGGED TABLE", u"CREATE VIEW", u"CREATE OR REPLACE VIEW",
         u"CREATE TEMPORARY VIEW", u"CREATE TEMP VIEW", u"CREATE INDEX", u"CREATE UNIQUE INDEX", u"DROP TABLE",
-        u"DROP TEMPORARY TABLE", u"DROP VIEW", u"DROP INDEX", u"USE", u"RESET", u"LOCK", u"UNLOCK",
-        u"START TRANSACTION", u"BEGIN TRANSACTION", u"BEGIN ISOLATION", u"BEGIN READ", u"BEGIN WORK", u"COMMIT",
-        u"ROLLBACK", u"SAVEPOINT", u"RELEASE", u"REFRESH MATERIALIZED VIEW"};
+        u"DROP TEMPORARY TABLE", u"DROP VIEW", u"DROP INDEX", u"USE", u"LOCK", u"UNLOCK", u"REFRESH MATERIALIZED VIEW"};
+    static constexpr std::u16string_view verbsOfTransactions[] = {u"START TRANSACTION", u"BEGIN TRANSACTION",
+        u"BEGIN ISOLATION", u"BEGIN READ", u"BEGIN WORK", u"COMMIT", u"ROLLBACK", u"SAVEPOINT", u"RELEASE"};
     // A server of another kind can be reached only if the machine's settings name it. Many need no ";" between
     // statements, so that nothing but the rights of the user holds there.
     static constexpr std::u16string_view verbsOfOthers[] = {
         u"DECLARE", u"EXEC", u"EXECUTE", u"IF", u"WHILE", u"BEGIN", u"PRINT"};
+    const bool isKnown = syntax != Syntax::standard;
+    const bool isMySQL = syntax == Syntax::ofMySQL; // where RESET deletes logs
     auto begins = [statement](std::u16string_view phrase) { return beginsWith(statement, phrase); };
-    return std::ranges::any_of(verbs, begins)
-        || (syntax == Syntax::standard && std::ranges::any_of(verbsOfOthers, begins))
-        || (begins(u"SET") && setsOnlySession(statement)) || (begins(u"SHOW") && showsNoPassword(statement))
+    return std::ranges::any_of(verbs, begins) || (!isKnown && std::ranges::any_of(verbsOfOthers, begins))
+        || (std::ranges::any_of(verbsOfTransactions, begins) && (!isKnown || hasOnlyNames(statement)))
+        || (begins(u"SET") && setsOnlySession(statement) && (!isMySQL || keepsCharacterSet(statement)))
+        || (begins(u"RESET") && !isMySQL) || (begins(u"SHOW") && showsNoPassword(statement))
         || (statement.size() == 1 && (begins(u"BEGIN") || begins(u"END")));
 }
 
 QECode QERefuseUnlistedStatement(Statement statement, const QEDialect& dialect)
 {
     constexpr std::size_t longestInMessage = 40;
-    const std::u16string_view source = sourceOf(statement);
     const auto start = std::ranges::find_if(statement, [](const QESQLToken& token) { return token.text != u"("; });
-    const bool isRunner = runsText(source);
-    if (!isRunner && isListed({start, statement.end()}, dialect.syntax))
+    if (isListed({start, statement.end()}, dialect.syntax) && !reachesMySQL(statement, dialect))
         return {};
     return QEFail(qe::databaseError,
         KTString(u"A report may read and change data, but not run this: ")
-            + (isRunner ? runner : source.substr(0, longestInMessage)));
+            + sourceOf(statement).substr(0, longestInMessage));
 }

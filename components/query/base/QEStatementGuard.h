@@ -7,3 +7,6 @@
 // stays with the server: change users, passwords and rights, which each user can do with the own password, run code
 // that can't be read here, or make the driver send a file or wait for data without an end.
 QECode QERefuseUnlistedStatement(std::span<const QESQLToken>, const QEDialect&);
+
+// Whether a database is one of MariaDB's and MySQL's own. The procedures there run texts that they are given.
+bool QEIsOfMySQL(std::u16string_view database);

@@ -336,8 +336,11 @@ static QEResult<std::optional<KTString>> limitValue(const KTString& keyword, con
         return std::optional(std::move(settings));
     }
     if (keyword.equalsNoCase(u"InitStmt")) {
-        const std::vector<QEPlainStatement> statements = TRY(QEWritePlainSQL(
-            value, {.hasBackslashEscapes = true, .hasDoubleQuotedTexts = true, .syntax = QEDialect::Syntax::ofMySQL}));
+        const std::vector<QEPlainStatement> statements = TRY(QEWritePlainSQL(value,
+            {.hasBackslashEscapes = true,
+                .hasDoubleQuotedTexts = true,
+                .syntax = QEDialect::Syntax::ofMySQL,
+                .isInDatabaseOfMySQL = true})); // perhaps
         if (statements.size() > 1)
             return refuse(u" has more than one statement.");
         return std::optional(statements.front().sql);

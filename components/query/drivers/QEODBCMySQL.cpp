@@ -1,3 +1,4 @@
+#include "query/base/QEStatementGuard.h"
 #include "query/drivers/QEODBC.h"
 
 // What MariaDB and MySQL do in their own way.
@@ -41,6 +42,7 @@ private:
         m_catalogue = TRY(ask(u"SELECT DATABASE()")); // as the catalogue writes it, which may be in small letters
         const KTString modes = TRY(ask(u"SELECT @@sql_mode"));
         QEDialect& dialect = m_server.dialect;
+        dialect.isInDatabaseOfMySQL = QEIsOfMySQL(m_catalogue);
         dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
         dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
         dialect.joinsTextsByPipes = modes.find(u"PIPES_AS_CONCAT") != KTString::notFound;

@@ -507,7 +507,7 @@ TEST(ODBCDriver, passesOnlyListedKeywords)
 {
     // PLUGIN_DIR is left out in the same way.
     std::string text = DatabaseServer::mariaDb().getConnectionText() + ";Interactive=1;InitStmt=SET @listed = 1";
-    read(*openMariaDb(), "SET GLOBAL interactive_timeout = 12345");
+    ASSERT_TRUE(askServer(*openMariaDb(), "SET GLOBAL interactive_timeout = 12345").succeeded());
     const char* question = "SELECT @@wait_timeout = 12345, @listed + 0";
     EXPECT_EQ(read(*open(QEGetODBCDriver(), text), question), "0|1");
     const MachineSettings settings("[QueryEngine]\nODBCKeywords = Other, INTERACTIVE\n");

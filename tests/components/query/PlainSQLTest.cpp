@@ -41,7 +41,6 @@ TEST(PlainSQL, onlyReadsAndChangesData)
              u"create function pg_temp.f() returns void language sql as E'\\x61lter role reader password ''x'''",
              u"grant all on t to public",
              u"select 1; copy t from stdin",
-             u"call sys.\u00C9xecute_prepared_stmt('x')",
              u"select 1; drop } role reader", // PostgreSQL's driver leaves out what belongs to its braces.
              u"select 1; gra}nt all on t to public",
              u"select 1; create {ts role x --}",
@@ -101,7 +100,25 @@ TEST(PlainSQL, onlyReadsAndChangesData)
         for (const Syntax syntax : {Syntax::ofPostgreSQL, Syntax::ofMySQL, Syntax::standard})
             EXPECT_FALSE(isRefused(statement, syntax)) << KTString(statement).toUtf8();
     }
-    EXPECT_TRUE(isRefused(u"set @a = 5--1, password = 'x'", Syntax::ofMySQL));
+    for (const std::u16string_view statement : {
+             u"set @a = 5--1, password = 'x'",
+             u"call sys.\u00C9xecute_prepared_stmt('x')", // The server takes it for the one without an accent.
+             u"{ call `SYS` . statement_performance_analyzer('overall', null, 'custom')}",
+             u"call \"mysql\".AddGeometryColumn('', 'shop', 'orders drop sum, ', 'g', 0)",
+             u"use sys",
+             u"set names latin1",
+             u"set @a = (1, 2), char set cp850",
+             u"set @@session.`Character_Set_Client` = 'cp850'",
+             u"start transaction; begin work(';drop user reader;')", // In one of its modes this is a block.
+             u"reset master",
+             u"set @a = 1, global init_connect = 'x'", // for all who log on later
+             u"set @@ global . init_connect = 'x'",
+         })
+        EXPECT_TRUE(isRefused(statement, Syntax::ofMySQL)) << KTString(statement).toUtf8();
+    EXPECT_FALSE(isRefused(u"set names 'utf8mb4', @names = 1; call shop.sys(1); call mysql(2)", Syntax::ofMySQL));
+    EXPECT_FALSE(isRefused(u"savepoint \u0430; rollback to \u0430; start transaction read only, isolation level "
+                           u"serializable; reset all",
+        Syntax::ofPostgreSQL));
     EXPECT_FALSE(isRefused(u"# Anna's; Bob's\nselect `a;b`, 5--3", Syntax::ofMySQL));
     EXPECT_FALSE(isRefused(u"--Anna's; Bob's\nselect a #>> '{b;c}'", Syntax::ofPostgreSQL));
     EXPECT_FALSE(isRefused(u"declare @a int; exec list_sales @a", Syntax::standard));
