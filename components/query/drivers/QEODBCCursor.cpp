@@ -60,13 +60,7 @@ public:
 
     std::vector<Step> writeOpening() const override
     {
-        // With the 4 MB that a server allows unless somebody chose a size, many groups go through files, and take a
-        // quarter longer.
-        const Step withMemory {u"SELECT SET_CONFIG('work_mem', '16MB', TRUE) FROM PG_SETTINGS "
-                               u"WHERE name = 'work_mem' AND source = 'default'",
-            false};
-        return {withMemory,
-            {KTString(u"CREATE TEMPORARY TABLE ") + m_name + u" (" + m_columns + u") ON COMMIT DROP AS " + m_sql},
+        return {{KTString(u"CREATE TEMPORARY TABLE ") + m_name + u" (" + m_columns + u") ON COMMIT DROP AS " + m_sql},
             {KTString(u"DECLARE ") + m_name + u" NO SCROLL CURSOR FOR SELECT * FROM " + m_name, false}};
     }
 
