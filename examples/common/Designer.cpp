@@ -219,6 +219,14 @@ void Designer::startPagesAnewAfter(std::u16string_view area) const
 }
 
 template <typename Object>
+void Designer::resize(Object& object, std::int32_t width, std::int32_t height) const
+{
+    m_engine.check(object.put_Width(width));
+    m_engine.check(object.put_Height(height));
+    m_engine.check(m_section->put_Height(m_height)); // the section has grown if the new object was higher at first
+}
+
+template <typename Object>
 Ref<Object> Designer::place(Ref<Object> object, Column column)
 {
     const Ref<IFontDisp> font = m_engine.get(*object, &Object::get_Font);
@@ -228,9 +236,7 @@ Ref<Object> Designer::place(Ref<Object> object, Column column)
     m_engine.check(object->put_TextColor(style.colour));
     m_engine.check(object->put_HorAlignment(column.alignment));
     m_engine.check(object->put_CanGrow(true)); // a text that is too long gets more lines
-    m_engine.check(object->put_Width(column.width));
-    m_engine.check(object->put_Height(points(style.size * 1.25)));
-    m_engine.check(m_section->put_Height(m_height)); // the section has grown if the new object was higher at first
+    resize(*object, column.width, points(style.size * 1.25));
     return object;
 }
 
@@ -288,9 +294,16 @@ void Designer::addPicture(const std::string& file, Column column, std::int32_t h
     Ref<IVXOleObject> picture;
     m_engine.check(
         showSection().AddPictureObject(plat::fromUtf8(file), column.left, style.top, picture), "add " + file);
-    m_engine.check(picture->put_Width(column.width));
-    m_engine.check(picture->put_Height(height));
-    m_engine.check(m_section->put_Height(m_height));
+    resize(*picture, column.width, height);
+}
+
+Ref<IBlobFieldObject> Designer::addPictureField(std::u16string_view field, Column column, std::int32_t height)
+{
+    Ref<IBlobFieldObject> picture;
+    m_engine.check(
+        showSection().AddBlobFieldObject(field, column.left, style.top, picture), "add " + plat::toUtf8(field));
+    resize(*picture, column.width, height);
+    return picture;
 }
 
 Ref<ISubreportObject> Designer::addSubreport(std::u16string_view name, Column column)
@@ -302,9 +315,7 @@ Ref<ISubreportObject> Designer::addSubreport(std::u16string_view name, Column co
         m_engine.check((*subreport.*put)(vxLSNoLine));
     m_engine.check(subreport->put_Left(column.left)); // which made room for the frame
     m_engine.check(subreport->put_Top(style.top));
-    m_engine.check(subreport->put_Width(column.width));
-    m_engine.check(subreport->put_Height(m_height - style.top));
-    m_engine.check(m_section->put_Height(m_height));
+    resize(*subreport, column.width, m_height - style.top);
     return subreport;
 }
 
@@ -313,9 +324,7 @@ Ref<IGraphObject> Designer::addChart(
 {
     Ref<IGraphObject> chart;
     m_engine.check(showSection().AddGraphObject(type, column.left, style.top, {}, chart), "add a chart");
-    m_engine.check(chart->put_Width(column.width));
-    m_engine.check(chart->put_Height(height));
-    m_engine.check(m_section->put_Height(m_height));
+    resize(*chart, column.width, height);
     m_engine.check(m_engine.get(*chart, &IGraphObject::get_ConditionFields)->Add(by), "chart by " + plat::toUtf8(by));
     m_engine.check(m_engine.get(*chart, &IGraphObject::get_SummaryFields)->Add(value), "chart " + plat::toUtf8(value));
     for (auto font :

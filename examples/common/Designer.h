@@ -77,6 +77,8 @@ public:
     void addHiddenField(std::u16string_view field); // for a formula that only sets variables
     Ref<ITextObject> addText(std::u16string_view text, Column); // with fields: "{people.name}, {orders.id:0}"
     void addPicture(const std::string& file, Column, std::int32_t height);
+    // A column of pictures. Each is stretched to this size.
+    Ref<IBlobFieldObject> addPictureField(std::u16string_view field, Column, std::int32_t height);
     Ref<ISubreportObject> addSubreport(std::u16string_view name, Column); // an empty one, without a border
     // A line between rows that may grow belongs to their top: what grows doesn't move it.
     void addLine(std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour);
@@ -106,6 +108,8 @@ private:
     Ref<IFieldDefinition> findField(std::u16string_view name) const; // a column or a formula
     template <typename Object>
     Ref<Object> place(Ref<Object>, Column);
+    template <typename Object>
+    void resize(Object&, std::int32_t width, std::int32_t height) const;
 
     const Engine& m_engine;
     Ref<IReport> m_report;

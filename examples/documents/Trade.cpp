@@ -216,10 +216,7 @@ void designPriceList(Document& document)
 
     const Ref<ISection> row = document.startSection(u"D", points(62), {.size = 9.5, .bold = true, .top = points(6)});
     document.engine.check(row->put_KeepTogether(true));
-    Ref<IBlobFieldObject> image;
-    document.engine.check(row->AddBlobFieldObject(u"{products.picture}", picture.left, points(6), image));
-    document.engine.check(image->put_Width(points(48)));
-    document.engine.check(image->put_Height(points(48)));
+    document.addPictureField(u"{products.picture}", picture, points(48));
     document.addField(u"{products.name}", description);
     document.addMoney(u"{products.price}", price);
     document.style.bold = false;
