@@ -69,6 +69,39 @@ static std::optional<plat::Variant> parseValue(const Engine& engine, const std::
     return value;
 }
 
+// The value joins those that there are, unless it is the first one.
+static void giveValue(const Engine& engine, IParameterFieldDefinition& parameter, const std::string& name,
+    const std::string& text, bool isFirst)
+{
+    const VXFieldValueType type = engine.get(parameter, &IParameterFieldDefinition::get_ValueType);
+    const auto parse = [&](const std::string& part) {
+        const std::optional<plat::Variant> value = parseValue(engine, part, type);
+        if (!value)
+            throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name
+                + ". Write numbers as 19.75 and dates as 2026-12-31");
+        return *value;
+    };
+
+    const std::string doing = "set the parameter " + name + " to " + text;
+    const bool takesRanges =
+        engine.get(parameter, &IParameterFieldDefinition::get_DiscreteOrRangeKind) != vxDiscreteValue;
+    const std::size_t dots = takesRanges ? text.find("..") : std::string::npos;
+    if (dots == std::string::npos) {
+        const plat::Variant value = parse(text);
+        engine.check(isFirst ? parameter.SetCurrentValue(value, {}) : parameter.AddCurrentValue(value), doing);
+        return;
+    }
+
+    const std::string lower = text.substr(0, dots), upper = text.substr(dots + 2);
+    const int bounds = (lower.empty() ? vxRangeNoLowerBound : vxRangeIncludeLowerBound)
+        | (upper.empty() ? vxRangeNoUpperBound : vxRangeIncludeUpperBound);
+    // An open end needs a value, too, which doesn't count.
+    const plat::Variant first = parse(lower.empty() ? upper : lower), last = parse(upper.empty() ? lower : upper);
+    if (isFirst)
+        engine.check(parameter.ClearCurrentValueAndRange(), doing);
+    engine.check(parameter.AddCurrentRange(first, last, VXRangeInfo(bounds)), doing);
+}
+
 void Inputs::giveTo(const Engine& engine, const Ref<IReport>& report) const
 {
     if (user) {
@@ -89,15 +122,9 @@ void Inputs::giveTo(const Engine& engine, const Ref<IReport>& report) const
                            ->GetItemByName(plat::fromUtf8(name), {}, parameter)))
                 continue;
             isKnown = true;
-            const VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
-            const std::optional<plat::Variant> value = parseValue(engine, text, type);
-            if (!value)
-                throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name
-                    + ". Write numbers as 19.75 and dates as 2026-12-31");
             if (!isFirst && !engine.get(*parameter, &IParameterFieldDefinition::get_EnableMultipleValues))
                 throw std::runtime_error("the parameter " + name + " takes a single value");
-            engine.check(isFirst ? parameter->SetCurrentValue(*value, {}) : parameter->AddCurrentValue(*value),
-                "set the parameter " + name + " to " + text);
+            giveValue(engine, *parameter, name, text, isFirst);
         }
         if (!isKnown)
             throw std::runtime_error("the report has no parameter " + name);

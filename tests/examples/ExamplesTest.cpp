@@ -101,6 +101,22 @@ TEST_F(Examples, renderAndTheViewerTakeParameters)
     expectFailure("render report.rpt out.pdf --param From=01/07/2026", "From", "2026-12-31");
     expectFailure("render report.rpt out.pdf --param Least=1 --param Least=2", "Least", "a single value");
 
+    report(u"ParameterFields")[3].put(u"DiscreteOrRangeKind", vxRangeValue);
+    report.put(u"RecordSelectionFormula",
+        u"{sales.region} = {?Region} and {sales.ordered_on} >= {?From} and {sales.price} = {?Least}");
+    report(u"SaveAs", text(path), vxDefaultFileFormat);
+    const std::pair<const char*, const char*> ranges[] = {{"10..19.75", "price between 10 and 19.75"},
+        {"19.75..", "price >= 19.75"}, {"..19.75", "price <= 19.75"}, {"19.75", "price = 19.75"}};
+    for (const auto& [range, condition] : ranges) {
+        output("render report.rpt some.pdf --param Region=South --param From=2026-07-01 --param Least="
+            + std::string(range));
+        expected = query("sales.db",
+            "select sum(quantity) from sales where region = 'South' and ordered_on >= '2026-07-01' and "
+                + std::string(condition));
+        EXPECT_THAT(textOf("some.pdf"), HasSubstr("Total for all regions " + expected + " £")) << range;
+    }
+    expectFailure("render report.rpt out.pdf --param Least=..", "Least", "..");
+
     report = application(u"NewReport");
     const Late subreport = details()(u"AddSubreportObject", u"sub", 0, 0)(u"OpenSubreport");
     subreport(u"ParameterFields")(u"Add", u"Greeting", vxStringField);
