@@ -77,7 +77,7 @@ public:
     void addHiddenField(std::u16string_view field); // for a formula that only sets variables
     Ref<ITextObject> addText(std::u16string_view text, Column); // with fields: "{people.name}, {orders.id:0}"
     void addPicture(const std::string& file, Column, std::int32_t height);
-    // A column of pictures. Each is stretched to this size.
+    // A column of pictures. Each is stretched to this size; docs/surprises.md says how photos keep their shape.
     Ref<IBlobFieldObject> addPictureField(std::u16string_view field, Column, std::int32_t height);
     Ref<ISubreportObject> addSubreport(std::u16string_view name, Column); // an empty one, without a border
     // A line between rows that may grow belongs to their top: what grows doesn't move it.
