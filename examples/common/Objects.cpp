@@ -292,6 +292,33 @@ void translate(const Engine& engine, const Ref<IReport>& report, const std::map<
     }
 }
 
+void useLocalSeparators(const Engine& engine, const Ref<IReport>& report)
+{
+    // A new number has those of the locale.
+    const Ref<IReport> sample = engine.newReport();
+    Ref<IFieldObject> number;
+    engine.check(getItems<ISection>(engine, *engine.get(*sample, &IReport::get_Sections))
+                     .at(0)
+                     ->AddSpecialVarFieldObject(vxSVTRecordNumber, 0, 0, number));
+    engine.check(number->put_DecimalPlaces(2));
+    const plat::Bstr thousands = engine.get(*number, &IFieldObject::get_ThousandSymbol);
+    const plat::Bstr decimals = engine.get(*number, &IFieldObject::get_DecimalSymbol);
+
+    const auto change = [&]<typename Field>(const std::vector<Ref<Field>>& fields) {
+        for (const Ref<Field>& field : fields) {
+            if (engine.get(*field, &Field::get_UseSystemDefaults))
+                continue;
+            engine.check(field->put_ThousandSymbol(thousands));
+            engine.check(field->put_DecimalSymbol(decimals));
+        }
+    };
+    for (const Ref<IReport>& part : withSubreports(engine, report)) {
+        change(getObjects<IFieldObject>(engine, *part));
+        for (const Ref<ITextObject>& object : getObjects<ITextObject>(engine, *part))
+            change(getItems<IFieldElement>(engine, *engine.get(*object, &ITextObject::get_FieldElements)));
+    }
+}
+
 void setFont(const Engine& engine, const Ref<IReport>& report, std::u16string_view name)
 {
     const auto change = [&]<typename Object>(const std::vector<Ref<Object>>& objects) {

@@ -70,3 +70,8 @@ void replacePicture(const Engine&, IVXOleObject& picture, const std::string& fil
 // Replaces the texts of a report and its subreports that are found among these words. "[]" stands for a field, which
 // keeps its format but not its condition formulas: {{u"VAT at []%", u"Mehrwertsteuer []%"}}.
 void translate(const Engine&, const Ref<IReport>&, const std::map<std::u16string, std::u16string>& words);
+
+// Writes the numbers of a report and its subreports as 1,234.50 or 1.234,50, as is usual in the user's locale. Those
+// with a format of their own keep the separators of the locale in which they were designed. Cross-tabs and formulas
+// keep theirs, too.
+void useLocalSeparators(const Engine&, const Ref<IReport>&);

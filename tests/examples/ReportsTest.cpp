@@ -352,6 +352,39 @@ int main()
     EXPECT_THAT(run("pdftotext -layout sqlite/copied.pdf -"), HasSubstr("-€14.848,04"));
 }
 
+TEST_F(ExampleReports, savedNumbersTakeTheSeparatorsOfTheReader)
+{
+    std::ofstream(*folder / "local.cpp") << R"(#include "Designer.h"
+#include "Objects.h"
+int main(int count, char**)
+{
+    return runProgram("local", [&] {
+        const Engine engine;
+        if (count > 1) {
+            const Ref<IReport> report = engine.openReport("local.rpt");
+            useLocalSeparators(engine, report);
+            return engine.exportReport(*report, "local.pdf");
+        }
+        Designer design(engine, engine.newReport());
+        const auto fill = [&](Designer& part, std::u16string_view sum) {
+            part.addFormula(u"Sum", sum);
+            part.startSection(u"RF", points(40));
+            part.formatNumber(*part.addField(u"{@Sum}", {0, points(100)}), {.decimals = 1, .separatesThousands = true});
+            part.addText(u"or {@Sum:2}", {points(110), points(100)});
+        };
+        fill(design, u"4711.25");
+        design.appendSection(u"RF", points(40));
+        const auto subreport = design.addSubreport(u"Part", {0, points(300)});
+        Designer part(engine, engine.get(*subreport, &ISubreportObject::OpenSubreport));
+        fill(part, u"1234.75");
+        engine.check(design.getReport().SaveAs(u"local.rpt", vxDefaultFileFormat));
+    });
+})";
+    run(compileCopied("local"));
+    run("./local && LC_ALL=de_DE.UTF-8 ./local open");
+    EXPECT_EQ(run("pdftotext local.pdf - | xargs"), "4.711,3 or 4711,25 1.234,8 or 1234,75\n");
+}
+
 TEST_F(ExampleReports, whatTheShortCallsChangeIsShownWhole)
 {
     std::ofstream(*folder / "changed.cpp") << R"(#include "Designer.h"
