@@ -716,6 +716,19 @@ void shrinkIfHemmedIn(
         style.overflow = Overflow::shrinks;
 }
 
+std::pair<std::size_t, std::size_t> findRoomOnColour(std::span<const xls::Cell> cells, std::size_t column)
+{
+    const xls::Style& style = cells[column].style;
+    auto isFree = [&](std::size_t other) {
+        return other < cells.size() && std::holds_alternative<std::monostate>(cells[other].value)
+            && cells[other].style.background == style.background;
+    };
+    std::size_t first = column, last = column;
+    while (style.alignment == xls::Style::Alignment::right ? first > 0 && isFree(first - 1) : isFree(last + 1))
+        style.alignment == xls::Style::Alignment::right ? --first : ++last;
+    return {first, last};
+}
+
 void CellMaker::cutAsOnPage(std::span<xls::Row> rows, const xls::Range& range, const pages::Object& object) const
 {
     using enum xls::Style::Alignment;

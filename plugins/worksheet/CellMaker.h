@@ -86,6 +86,8 @@ private:
 bool isWrapped(const pages::Line&, const pages::Line& next, Twips width);
 // Makes a text shrink to fit its cells if a neighbouring cell would cut it off.
 void shrinkIfHemmedIn(xls::Style&, const std::vector<bool>& isTaken, std::size_t firstColumn, std::size_t lastColumn);
+// Returns the first and the last column that a text of one line may run over without leaving the colour behind it.
+std::pair<std::size_t, std::size_t> findRoomOnColour(std::span<const xls::Cell>, std::size_t column);
 // Gives the cells of a range a background, and lines along its edges. The rows must have these cells.
 void paint(std::span<xls::Row>, const xls::Range&, const pages::Border&);
 xls::Edge toEdge(VXLineStyle, const pages::Border&);

@@ -668,6 +668,11 @@ void RowLayout::format(xls::Block& block, std::span<const CellSource> sources, c
         const auto merged = std::ranges::find(block.mergedRanges, source.column, &xls::Range::firstColumn);
         const std::size_t last = merged == block.mergedRanges.end() ? source.column : merged->lastColumn;
         paint(block.rows, {0, 0, source.column, last}, source.object->border);
+        const xls::Cell& cell = cells[source.column];
+        if (cell.style.background == pages::noColour || cell.style.overflow != xls::Style::Overflow::spills)
+            continue;
+        const auto [first, end] = findRoomOnColour(cells, source.column); // beyond it, a white text would be lost
+        widenColumns(first, end, m_cells.getNeededWidth(cell, *source.object));
     }
 }
 

@@ -1953,6 +1953,15 @@ TEST_F(Worksheet, aValueStandsBelowItsHeadingWhereverTheirBoxesBegin)
     }
 }
 
+TEST_F(Worksheet, aTextStaysOnItsColourInTables)
+{
+    day.put(u"Width", 600);
+    placeText(u"RF", u"until 1 September", 2880).put(u"Width", 2500);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "width('until 1 September') > 1600"), "False");
+    section(u"RF").put(u"BackColor", 0x604020);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "width('until 1 September') > 1600"), "True");
+}
+
 TEST_F(Worksheet, textsAboveNarrowColumnsAreWholeAndReadable)
 {
     section(u"PH").put(u"Height", 1200);
