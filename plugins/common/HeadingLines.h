@@ -58,7 +58,7 @@ std::vector<std::size_t> findHeadings(
 // that reaches down beside a later line stands in that one, such as "Unit price" in two lines beside "Customer", which
 // is level with "price". One with a part of that line below it stays, such as "Amounts" above "Quantity" and "Price".
 // So do all if that part lies in a frame of theirs, as in the days of a calendar. Only texts are headings: an address
-// beside the lines of a letterhead is none, and neither is a text beside several lines with values.
+// beside the lines of a letterhead is none, and neither is a text beside values.
 template <typename Object, typename GetRect, typename IsText>
 void joinHeadingLines(std::vector<std::vector<Object>>& lines, GetRect getRect, IsText isText)
 {
@@ -67,7 +67,6 @@ void joinHeadingLines(std::vector<std::vector<Object>>& lines, GetRect getRect, 
     auto areAboveEachOther = [&](const Object& one, const Object& other) {
         return rateInColumn(getRect(one), getRect(other), false).first;
     };
-    auto areTexts = [&](const std::vector<Object>& line) { return std::ranges::all_of(line, isText); };
     Twips nextTop = std::numeric_limits<Twips>::max() - halfLine;
     for (std::size_t last = std::min(lines.size(), mostLines); last-- > 1;) {
         std::vector<Object>& line = lines[last];
@@ -81,7 +80,7 @@ void joinHeadingLines(std::vector<std::vector<Object>>& lines, GetRect getRect, 
         auto isAbovePart = [&](const Object& heading) {
             return std::ranges::any_of(line, [&](const Object& other) { return areAboveEachOther(heading, other); });
         };
-        for (std::size_t above = last; above-- > 0 && (above + 1 == last || areTexts(lines[above + 1]));) {
+        for (std::size_t above = last; above-- > 0 && std::ranges::all_of(lines[above], isText);) {
             std::vector<Object> headings;
             std::ranges::copy_if(lines[above], std::back_inserter(headings), reachesDown);
             if (std::ranges::none_of(headings, isAbovePart)) {

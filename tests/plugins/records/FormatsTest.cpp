@@ -190,18 +190,20 @@ TEST_F(Formats, headingsOfSeveralColumnsStandAboveThem)
     EXPECT_THAT(exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Items\"\n\"Sold\"\n\"Name\"\t"));
 }
 
-TEST_F(Formats, anAddressBeginsBesideTheFirstOfSeveralValues)
+TEST_F(Formats, anAddressBeginsBesideTheFirstValue)
 {
-    section(u"RH").put(u"Height", 1200);
-    const Late address = placeText(u"RH", u"Ann Lee\n5 Quay\nYork\nUK");
-    address.put(u"Height", 1000);
-    for (const std::int32_t top : {0, 300, 600}) {
-        placeText(u"RH", u"No.", 3000).put(u"Top", top);
-        if (top < 600)
-            place(u"RH", u"{items.id}", 4500).put(u"Top", top);
+    for (const auto& [code, last] : {std::pair(u"RH", 600), std::pair(u"PH", 300)}) {
+        section(code).put(u"Height", 1200);
+        placeText(code, u"Ann Lee\n5 Quay\nUK").put(u"Height", last + 400);
+        for (std::int32_t top = 0; top <= last; top += 300) {
+            placeText(code, u"No.", 3000).put(u"Top", top);
+            if (top < last)
+                place(code, u"{items.id}", 4500).put(u"Top", top);
+        }
     }
-    EXPECT_THAT(exportAs(vxEFTTabSeparatedText),
-        testing::StartsWith("\"Ann Lee\n5 Quay\nYork\nUK\"\t\"No.\"\t1.00\n\"No.\"\t1.00\n\"No.\"\n"));
+    const std::string first = "\"Ann Lee\n5 Quay\nUK\"\t\"No.\"\t1.00\n";
+    EXPECT_THAT(
+        exportAs(vxEFTTabSeparatedText), testing::StartsWith(first + "\"No.\"\t1.00\n\"No.\"\n" + first + "\"No.\"\n"));
 }
 
 // A program reads the first row as the names of the columns, and finds those below a letterhead by themselves.
