@@ -124,9 +124,8 @@ private:
     Content findContent(const QPFSectionRecord&) const;
     void exportHierarchyFooters(const QPFAreaRecord&);
     const Line& getLongestLine(const QPFSectionRecord&); // the last of them, or an empty one if it is never shown
-    // Whether the next line has the headings of columns, and this one those above them, such as "Amounts" above
-    // "Quantity" and "Price". A title lies over all of them, or ends above a part of one.
-    bool areAboveHeadings(const QPFAreaRecord&, const Line&);
+    // Whether the next line has the headings of columns, and this one those of several columns each.
+    bool isAboveHeadings(const QPFAreaRecord&, const Line&);
     static std::vector<Line> joinLines(std::vector<Line>); // as rows of a table
     std::optional<std::size_t> findColumnOf(const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable);
     void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;

@@ -102,6 +102,11 @@ private:
     };
     std::map<FullName, CutText> m_cutTexts; // by page breaks
     const pages::Page* m_page = nullptr;
+    bool isChopped(const pages::Section& section) const
+    {
+        return m_wanted.chopsPageHeader && section.kind == pages::Section::Kind::pageHeader;
+    }
+    HeadingRows m_headings; // in a page header that is chopped
     FullName m_lastGrid;
 };
 
@@ -183,18 +188,15 @@ void RowLayout::arrange(const pages::Page& page, Sections sections, bool wantsRe
     const bool isFirst = !std::exchange(m_page, &page);
     if (isFirst && m_columnObjects.empty() && !m_hasHeadings && !m_wanted.keepsPositions)
         takeColumnsOfGrid(sections);
-    auto isPageHeader = [](const pages::Section* section) { return section->kind == pages::Section::Kind::pageHeader; };
-    auto showsText = [](const pages::Object& object) { return !object.text.paragraphs.empty(); };
-    const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const pages::Section* section) {
-        return isPageHeader(section) && std::ranges::any_of(section->objects, showsText);
-    });
+    if (m_wanted.chopsPageHeader)
+        m_headings = findHeadingRows(sections, m_wanted.keepsPositions);
     for (const pages::Object& object : sections | std::views::transform(&pages::Section::objects) | std::views::join) {
         const Columns own = getColumns(object.subreport ? &object : nullptr);
         m_columnCount = std::max(m_columnCount, own.first + own.objects.size());
     }
     for (const pages::Section* section : sections) {
-        if (!m_wanted.chopsPageHeader || !isPageHeader(section)
-            || (lastHeader != sections.rend() && section == *lastHeader))
+        if (!isChopped(*section)
+            || (section->rect.bottom > m_headings.top && section->underlays == m_headings.underlay))
             addSection(*section, nullptr);
     }
     if (!m_picturesBelow.empty()) { // nothing is printed over them
@@ -214,11 +216,10 @@ void RowLayout::addSection(const pages::Section& section, const pages::Object* s
             && !continueText(object, subreport))
             objects.push_back(&object);
     }
-    const bool isChopped = m_wanted.chopsPageHeader && section.kind == pages::Section::Kind::pageHeader;
     std::vector<Objects> rows = sortIntoRows(std::move(objects), section.kind, m_wanted.keepsPositions);
-    if (isChopped && !rows.empty())
-        rows.erase(rows.begin(), rows.end() - 1);
-    Twips reached = isChopped ? section.rect.bottom : section.rect.top;
+    if (isChopped(section))
+        std::erase_if(rows, [this](const Objects& row) { return getLastTop(row) < m_headings.top; });
+    Twips reached = isChopped(section) ? section.rect.bottom : section.rect.top;
     auto getTop = [](const pages::Object* object) { return object->rect.top; };
     std::vector<ColumnsOfRow> columns;
     for (const Objects& row : rows)

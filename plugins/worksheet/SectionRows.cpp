@@ -4,6 +4,8 @@
 #include "plugins/worksheet/Layout.h"
 #include "plugins/worksheet/TextsOnOthers.h"
 
+#include <ranges>
+
 namespace worksheet {
 
 // A picture that reaches down beside the next line, such as the logo of a letterhead, gets a row of its own above the
@@ -54,6 +56,41 @@ std::vector<Objects> sortIntoRows(Objects objects, pages::Section::Kind section,
 }
 
 static bool isField(const pages::Object* object) { return object->field.has_value(); }
+
+Twips getLastTop(const Objects& row)
+{
+    return std::ranges::max(row | std::views::transform([](const pages::Object* object) { return object->rect.top; }));
+}
+
+HeadingRows findHeadingRows(std::span<const pages::Section* const> sections, bool keepsPositions)
+{
+    auto findTexts = [=](bool underlay) {
+        Objects texts;
+        for (const pages::Section* section : sections) {
+            for (const pages::Object& object : section->objects) {
+                if (section->kind == pages::Section::Kind::pageHeader && section->underlays == underlay
+                    && !object.text.paragraphs.empty())
+                    texts.push_back(&object);
+            }
+        }
+        return texts;
+    };
+    Objects texts = findTexts(false);
+    HeadingRows found {.underlay = texts.empty()};
+    if (found.underlay)
+        texts = findTexts(true);
+    const std::vector<Objects> rows = sortIntoRows(std::move(texts), pages::Section::Kind::pageHeader, keepsPositions);
+    auto first = rows.rbegin();
+    auto hasHeadings = [&](const Objects& row) {
+        return std::ranges::none_of(row, isField)
+            && areAboveHeadings(row, *first, [](const pages::Object* object) { return object->rect; });
+    };
+    while (first != rows.rend() && std::next(first) != rows.rend() && hasHeadings(*std::next(first)))
+        ++first;
+    if (first != rows.rend())
+        found.top = getLastTop(*first);
+    return found;
+}
 
 static TextSide getSide(const pages::Object* text)
 {

@@ -11,6 +11,15 @@ using Objects = std::vector<const pages::Object*>;
 // Returns the rows from top to bottom, and the objects of each from left to right.
 std::vector<Objects> sortIntoRows(Objects, pages::Section::Kind, bool keepsPositions);
 
+Twips getLastTop(const Objects& row); // of the object that begins lowest
+struct HeadingRows {
+    Twips top = std::numeric_limits<Twips>::max(); // of the first row, as getLastTop() returns it
+    bool underlay = false;
+};
+// Returns those of the page header. It is its last row, and those above it that have headings of several columns each.
+// A mark that underlays the page is none, unless there is nothing else.
+HeadingRows findHeadingRows(std::span<const pages::Section* const>, bool keepsPositions);
+
 bool beginsLower(const pages::Object&, const Objects& row); // than others of it
 
 struct ColumnsOfRow {
