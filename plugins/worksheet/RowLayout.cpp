@@ -700,18 +700,24 @@ std::vector<std::size_t> RowLayout::findColumns(const Objects& objects, const pa
     std::vector<std::optional<std::size_t>> overlapped(objects.size());
     if (m_wanted.keepsAlignment)
         std::ranges::transform(objects, overlapped.begin(), [&](auto* object) { return findOverlapped(*object, own); });
-    else if (m_wanted.keepsPositions)
+    else
         overlapped = findOwnColumns(objects, section.kind, own);
-    for (std::size_t i = 0; i < objects.size(); ++i)
+    const bool isDetail = section.kind == pages::Section::Kind::detail;
+    for (std::size_t i = 0; i < objects.size(); ++i) {
+        // Without a column of its own, an object follows the one before.
+        if (!m_wanted.keepsPositions && !isDetail && !overlapped[i])
+            overlapped[i] = columns.empty() ? 0 : columns.back() + 1;
         columns.push_back(findColumn(*objects[i], section, own, overlapped[i], subreport));
+    }
 
     std::map<std::size_t, const pages::Object*> owners;
     auto rateIn = [&](std::size_t column, const pages::Object& object) {
-        return m_wanted.keepsPositions ? std::pair(true, -std::abs(object.rect.left - m_columns.getStart(column)))
-                                       : rate(object, *own.objects[column - own.first], own.origin);
+        if (m_wanted.keepsPositions)
+            return std::pair(true, -std::abs(object.rect.left - m_columns.getStart(column)));
+        const bool isOwn = column >= own.first && column - own.first < own.objects.size();
+        return isOwn ? rate(object, *own.objects[column - own.first], own.origin) : std::pair(false, Twips {0});
     };
-    const bool keepsTotals = section.kind != pages::Section::Kind::detail
-        && (m_wanted.keepsPositions || (m_wanted.keepsAlignment && !own.objects.empty()));
+    const bool keepsTotals = !isDetail && (m_wanted.keepsPositions || !own.objects.empty());
     for (std::size_t i = 0; keepsTotals && i < objects.size(); ++i) {
         const pages::Object*& owner = owners[columns[i]];
         if (!owner || rateIn(columns[i], *objects[i]) > rateIn(columns[i], *owner))

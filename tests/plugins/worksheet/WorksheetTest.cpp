@@ -1859,7 +1859,7 @@ TEST_F(Worksheet, dataOnlyKeepsPositionsAndAlignmentOnRequest)
         bool chops, keepsPositions, keepsAlignment;
         const char* rows;
     } cases[] = {
-        {true, false, false, "'Day' / |7|1999-12-01 / 1234.5"},
+        {true, false, false, "||'Day' / |7|1999-12-01 / |1234.5"},
         {true, false, true, "||'Day' / |7|1999-12-01 / |1234.5"},
         {true, true, false, "|||'Day' / |7||1999-12-01 / |1234.5"},
         {true, true, true, "|||'Day' / |7||1999-12-01 / |1234.5"},
