@@ -71,20 +71,22 @@ static bool setsOnlySession(Statement statement)
 // checked here.
 static bool keepsCharacterSet(Statement statement)
 {
-    for (std::size_t i = 1; i + 1 < statement.size(); ++i) {
-        const bool isFirst = i == 1 || (statement[i - 1].text == u"," && statement[i].depth == 0);
-        const bool hasTwoWords = statement[i].isKeyword("CHARACTER") || statement[i].isKeyword("CHAR");
-        if (!isFirst || !(hasTwoWords || statement[i].isKeyword("CHARSET") || statement[i].isKeyword("NAMES")))
-            continue;
-        const std::size_t place = std::min(i + 1 + hasTwoWords, statement.size() - 1);
-        if (!plat::equalsIgnoreCase(plat::trim(statement[place].text, u"'\"`").substr(0, 4), u"utf8"))
-            return false;
+    constexpr std::u16string_view name = u"character_set_client";
+    static constexpr std::u16string_view sets[] = {u"utf8", u"utf8mb3", u"utf8mb4"};
+    for (const std::u16string_view phrase : {u"SET NAMES", u"SET CHARSET", u"SET CHARACTER SET", u"SET CHAR SET"}) {
+        const std::size_t place = std::ranges::count(phrase, u' ') + 1;
+        const bool hasCollation = statement.size() == place + 3 && statement[place + 1].isKeyword("COLLATE");
+        if (beginsWith(statement, phrase) && (hasCollation || statement.size() == place + 1))
+            return std::ranges::any_of(
+                sets, [&](auto set) { return plat::equalsIgnoreCase(plat::trim(statement[place].text, u"'\""), set); });
     }
     // Servers may find a setting whatever accents its letters have.
     auto canBe = [](char16_t unit, char16_t sign) {
         return plat::toLower(unit) == sign || (unit >= 0x80 && sign != u'_');
     };
-    return std::ranges::search(sourceOf(statement), std::u16string_view(u"character_set_client"), canBe).empty();
+    return !hasWord(statement, {"NAMES", "CHARSET"})
+        && !(hasWord(statement, {"CHARACTER", "CHAR"}) && hasWord(statement.subspan(1), {"SET"}))
+        && std::ranges::search(sourceOf(statement), name, canBe).empty();
 }
 
 // MariaDB shows each user the own password's hash, which a stranger could try to guess from.

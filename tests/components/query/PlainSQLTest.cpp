@@ -108,6 +108,8 @@ TEST(PlainSQL, onlyReadsAndChangesData)
              u"use sys",
              u"set names latin1",
              u"set @a = (1, 2), char set cp850",
+             u"set @a = '\\', names latin1, @b='", // Whether this is a text can depend on an earlier command.
+             u"set names utf8, @a = 1, character set latin1",
              u"set @@session.`Character_Set_Client` = 'cp850'",
              u"start transaction; begin work(';drop user reader;')", // In one of its modes this is a block.
              u"reset master",
@@ -115,7 +117,10 @@ TEST(PlainSQL, onlyReadsAndChangesData)
              u"set @@ global . init_connect = 'x'",
          })
         EXPECT_TRUE(isRefused(statement, Syntax::ofMySQL)) << KTString(statement).toUtf8();
-    EXPECT_FALSE(isRefused(u"set names 'utf8mb4', @names = 1; call shop.sys(1); call mysql(2)", Syntax::ofMySQL));
+    EXPECT_FALSE(
+        isRefused(u"set names 'utf8mb4'; set character set utf8 collate utf8_bin; set @names = cast(1 as char);"
+                  u"call shop.sys(1); call mysql(2)",
+            Syntax::ofMySQL));
     EXPECT_FALSE(isRefused(u"savepoint \u0430; rollback to \u0430; start transaction read only, isolation level "
                            u"serializable; reset all",
         Syntax::ofPostgreSQL));
