@@ -26,7 +26,7 @@ private:
     KTCode read(std::uint64_t position, std::span<std::byte>) const;
 
     // Readers that jump are worth more memory: each jump would cost a call of the system.
-    bool hasMemoryForJumps() const { return m_memoryUsed + chunkSize <= 16 * m_memoryBudget; }
+    bool hasMemoryForJumps() const { return m_memoryUsed + chunkSize <= 10 * m_memoryBudget; }
     bool hasMemory() const { return m_memoryUsed + chunkSize <= m_memoryBudget; }
 
     std::size_t m_memoryBudget;
