@@ -254,6 +254,19 @@ page 1
 )");
 }
 
+// A page that is only counted has no objects in the subreport's section.
+TEST(Texts, leaveSubreportsTheirPlaceAlsoOnCountedPages)
+{
+    const DataFile data("create table t (name varchar(99)); insert into t values ('international'), ('Preservation');"
+                        "create table s (name varchar(99), item varchar(9)); insert into s select name, 'a' from t");
+    TestPages run(data, {6000, 2 * line});
+    run.putSubreport(run.report.details(), data, {0, 0, 5100, line});
+    addText(run, run.report, u"t.name", {5500, 0, 6200, line});
+    const std::size_t count = run.pages().size();
+    require(PFPageFormatter(run.startAnew()).countPages());
+    EXPECT_EQ(run.info->getKnownPageCount(), count);
+}
+
 TEST(Texts, thatAreCentredMayLieBelowAnObject)
 {
     const DataFile data("create table t (name varchar(99)); insert into t values ('international one two three')");

@@ -18,7 +18,7 @@ public:
     explicit RandomReport(unsigned seed)
         : m_random(seed)
         , m_data(makeData().c_str())
-        , run(m_data, {6000, between(2200, 6000)})
+        , run(m_data, {chance(50) ? 6000 : between(2500, 3000), between(2200, 6000)})
     {
         TestBuilder& report = run.report;
         if (chance(25)) {
@@ -153,10 +153,14 @@ private:
             RDTextObject& text = run.report.addText(run.use(pick()), u"", place(2000, 2800));
             text.addFieldElement(run.field(u"y"), RDFontColour(run.report.getFont()), 0);
             vary(text);
+            if (chance(50)) {
+                text.setFollowsContent(true);
+                run.set(text, &Format::canGrow, chance(30));
+            }
             expect('y');
         }
         if (chance(35)) {
-            TestPages::Subreport inner = run.putSubreport(pick(), m_data, place(2000, 2800));
+            TestPages::Subreport inner = run.putSubreport(pick(), m_data, place(chance(50) ? 1000 : 2000, 2800));
             vary(inner.object);
             if (chance(50))
                 addSubreportGroup(inner.builder);

@@ -65,7 +65,7 @@ std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(
     Twips last = INT32_MAX;
     for (const PFObjectPtr& other : *request.objects) {
         const bool isInRow = other->top < own.bottom && other->top + other->height > own.top;
-        if (other.get() == this || !isInRow || other->isBlank())
+        if (other.get() == this || !isInRow || !other->takesRoom())
             continue;
         TwipRect seen = other->getSeenRect();
         if (!isBeside(seen, own))
@@ -167,7 +167,7 @@ bool PFFormattedReportObject::pushAside(const PFObjectRequest& request, Side sid
         const PFReportObjectInfo& info = other->getInfo();
         const bool isBefore = info.getLeastRight() <= m_info.rect.left;
         const bool isAfter = info.rect.left >= m_info.getLeastRight();
-        if (other.get() == this || (side == Side::right ? isBefore : isAfter) || other->isBlank())
+        if (other.get() == this || (side == Side::right ? isBefore : isAfter) || !other->takesRoom())
             continue;
         const TwipRect seen = other->getSeenRect();
         if (seen.left >= own.right || seen.right <= own.left || !isBeside(seen, own))

@@ -126,6 +126,8 @@ public:
     // --- Content
     bool isVisible() const { return m_hasContent && getObjectFormat().visible; }
     virtual bool isBlank() const { return !isVisible(); }
+    // Returns whether others in its row must leave it its place. A page that is only counted gives the same answer.
+    virtual bool takesRoom() const { return !isBlank(); }
     virtual KTString getDisplayText() const { return {}; }
     TwipRect getSeenRect() const { return getLook().hasFrame ? getBorderRect() : getTextRect(); }
     // Returns the position of the first match from `start` on, or KTString::notFound.

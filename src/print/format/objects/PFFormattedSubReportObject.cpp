@@ -321,6 +321,12 @@ bool PFFormattedInPlaceSubReportObject::isBlank() const
     return !isVisible() || (!isUnknown && (!m_page || m_page->isBlank()));
 }
 
+// On a page that is only counted, sections of fixed size have no objects.
+bool PFFormattedInPlaceSubReportObject::takesRoom() const
+{
+    return !isBlank() || (isVisible() && m_page && m_page->getContentHeight() > 0);
+}
+
 // The subreport may have ended in an attempt that was repeated with less space, so its pages are counted only now.
 void PFFormattedInPlaceSubReportObject::settle()
 {

@@ -43,6 +43,7 @@ public:
     KTCode runAgain(PFObjectRequest&); // with the variables as they are now
     void settle() override;
     bool isBlank() const override;
+    bool takesRoom() const override;
     std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const override;
     bool hasDrillDownGroup(const PFFormattedSection&) const override { return true; }
 
