@@ -283,10 +283,10 @@ KTCode PFSectionFormatter::formatObject(
 {
     PFFormattedReportObject& object = *m_section.changeObjects().emplace_back(
         TRY(PFFormattedReportObject::create(info, std::move(look), m_request.memory, form)));
-    if (m_section.isContinued())
-        object.startInSection(m_request.previous);
     if (const PFFormattedReportObject* before = m_lastShiftingObject)
         object.left = std::max(object.left + before->left + before->width - before->getInfo().rect.right, 0);
+    if (m_section.isContinued()) // What nobody has sized keeps its place.
+        object.startInSection(m_request.previous);
     if (const KTCode code = object.format(m_request); code.failed())
         return KTRStoreError(codes::objectFormattingFailed, code, info.describePlace());
     if (m_info.hasRelativePositions && object.shiftsLaterObjects())

@@ -421,6 +421,27 @@ TEST(Fields, thatNobodyHasSizedGoOnAtTheirPlace)
 )");
 }
 
+// The text before them has widened, and moves them once.
+TEST(Texts, thatWereMovedGoOnAtTheirPlace)
+{
+    const DataFile data("create table t (name varchar(99)); insert into t values ('one two three four five six')");
+    TestPages run(data, {2500, line});
+    RDTextObject& first = addText(run, run.report, u"t.name", {0, 0, 500, line});
+    RDReportObjectFormat format = first.getObjectFormat();
+    format.change().deltaWidth = 100;
+    first.setObjectFormat(format);
+    addText(run, run.report, u"t.name", {1000, 0, 1500, line});
+    run.change(run.report.details(), [](Options& options) { options.auxFlagC = 1; });
+    EXPECT_EQ(linesWith(run.dump(), {"Text"}), R"(
+    Text at 0,0 size 860x230 ": one two"
+    Text at 1360,0 size 860x230 ": one two"
+    Text at 0,0 size 860x230 "three four"
+    Text at 1360,0 size 860x230 "three four"
+    Text at 0,0 size 860x230 "five six"
+    Text at 1360,0 size 860x230 "five six"
+)");
+}
+
 // Where a column has no room for its number, the margin has.
 TEST(Fields, thatNobodyHasSizedMayEndInTheMargin)
 {
