@@ -491,6 +491,20 @@ TEST(Fields, thatNobodyHasSizedMoveOntoThePaper)
     }
 }
 
+// They are left out, or another sheet shows them.
+TEST(Fields, beyondTheEdgeOfThePaperStayThere)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567)");
+    TestPages run(data, {4000, line});
+    for (const Twips left : {3000, 4000, 4500})
+        run.put(run.report.details(), run.field(u"n"), {left, 0, left + 500, line}).setFollowsContent(true);
+    EXPECT_EQ(linesWith(run.dump(), {"Field"}), R"(
+    Field at 2258,0 size 1242x240 right "1,234,567.00"
+    Field at 4000,0 size 500x240 right "1,234,567.00"
+    Field at 4500,0 size 500x240 right "1,234,567.00"
+)");
+}
+
 // The frame of a text with fields is a guess, and may reach over the next object.
 TEST(Texts, thatAreRightAlignedEndBeforeTheNextObject)
 {

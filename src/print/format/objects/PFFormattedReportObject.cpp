@@ -99,11 +99,13 @@ void PFFormattedReportObject::takeFreeRoom(const PFObjectRequest& request, Align
     if (tolerance == 0)
         takeNeededWidth();
     const TwipRect wanted = getSeenRect();
-    first = std::max(first, wanted.left - left); // so that the frame doesn't stick out
+    const bool isBeyondEdge = frame.left >= request.sectionWidth;
+    const Twips begin = isBeyondEdge ? request.sectionWidth : 0;
+    first = std::max(first, begin + wanted.left - left); // so that the frame doesn't stick out
 
     const Twips usualEnd = std::max(request.sectionWidth, frame.right);
     std::array ends {std::min(usualEnd, request.seenWidth), request.seenWidth, request.paperWidth, usualEnd};
-    if (edge == AlignedEdge::stays || frame.left >= request.sectionWidth)
+    if (edge == AlignedEdge::stays || isBeyondEdge)
         ends.fill(usualEnd);
     for (const Twips end : ends) {
         const Twips farthest = std::min(last, end) - wanted.width();
@@ -123,6 +125,8 @@ void PFFormattedReportObject::takeFreeRoom(const PFObjectRequest& request, Align
 bool PFFormattedReportObject::makeRoom(const PFObjectRequest& request)
 {
     const TwipRect frame = getRect();
+    if (frame.left >= request.sectionWidth)
+        return false;
     const auto [first, last] = findRoomBeside(request, getSeenRect());
     for (const Twips end : {request.sectionWidth, request.seenWidth}) {
         for (const Side side : {Side::right, Side::left}) {
