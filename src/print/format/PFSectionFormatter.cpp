@@ -427,9 +427,12 @@ void PFSectionFormatter::finishObjects()
     auto lacksWidth = [](const PFObjectPtr& object) { return object->lacksWidth(); };
     auto isNumber = [](const PFObjectPtr& object) { return isNumericType(object->getInfo().valueType); };
     std::ranges::for_each(objects | std::views::filter(lacksWidth), place);
-    for (int refusals = 0; const PFObjectPtr& object : objects | std::views::filter(lacksWidth)) {
-        if (!object->makeRoom(m_request) && ++refusals == 2) // The row is full, and trying takes time.
-            break;
+    std::vector<TwipRect> refused;
+    for (const PFObjectPtr& object : objects | std::views::filter(lacksWidth)) {
+        const TwipRect own = object->getRect();
+        const auto inRow = std::ranges::count_if(refused, [&](const TwipRect& other) { return isBeside(own, other); });
+        if (inRow < 2 && !object->makeRoom(m_request)) // Another row may have room. Trying takes time in a full one.
+            refused.push_back(own);
     }
     std::ranges::for_each(objects | std::views::filter(std::not_fn(isNumber)), place);
     std::ranges::for_each(objects | std::views::reverse, place);

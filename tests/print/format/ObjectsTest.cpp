@@ -505,6 +505,26 @@ TEST(Fields, beyondTheEdgeOfThePaperStayThere)
 )");
 }
 
+// Two numbers in the first row have none.
+TEST(Fields, makeRoomInEachRowOfTheirSection)
+{
+    const DataFile data("create table t (n double); insert into t values (1234567)");
+    TestPages run(data, {4000, 2 * line});
+    RDSection& details = run.report.details();
+    for (const Twips left : {0, 1000, 2000, 3000})
+        run.put(details, u"'sized'", {left, 0, left + 500, line});
+    for (const Twips left : {500, 1500})
+        run.put(details, run.field(u"n"), {left, 0, left + 500, line}).setFollowsContent(true);
+    run.report.addText(details, u"Sum", {1500, line, 2000, 2 * line}).setFollowsContent(true);
+    run.put(details, run.field(u"n"), {2000, line, 2500, 2 * line}).setFollowsContent(true);
+    run.put(details, u"'sized'", {2500, line, 3500, 2 * line});
+    EXPECT_EQ(linesWith(run.dump(), {",240 size"}), R"(
+    Text at 846,240 size 500x240 "Sum"
+    Field at 1258,240 size 1242x240 right "1,234,567.00"
+    Field at 2500,240 size 1000x240 "sized"
+)");
+}
+
 // The frame of a text with fields is a guess, and may reach over the next object.
 TEST(Texts, thatAreRightAlignedEndBeforeTheNextObject)
 {
