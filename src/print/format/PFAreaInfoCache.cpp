@@ -424,8 +424,12 @@ void PFSectionInfo::limitTexts()
             if (!isBeside(own, other) || objects[i].isNeverShown())
                 continue;
             if (other.left >= leastRight) {
-                const Twips wanted = getWantedLeft(objects[i], other.left);
-                text.roomRight = std::min(text.roomRight, wanted >= leastRight ? wanted : other.left);
+                Twips end = getWantedLeft(objects[i], other.left);
+                if (end < leastRight)
+                    end = other.left;
+                else if (own.right <= other.left) // What fits its frame stays as it is.
+                    end = std::max(end, own.right);
+                text.roomRight = std::min(text.roomRight, end);
             }
             if (other.right <= own.left + own.right - leastRight) {
                 const Twips end = objects[i].mayOutgrowFrame ? own.left : other.right;

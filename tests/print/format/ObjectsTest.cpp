@@ -267,6 +267,22 @@ TEST(Texts, leaveSubreportsTheirPlaceAlsoOnCountedPages)
     EXPECT_EQ(run.info->getKnownPageCount(), count);
 }
 
+// The number needs more room only in the last row.
+TEST(Texts, thatFitTheirFrameBesideANumberStayInOneLine)
+{
+    const DataFile data("create table t (name varchar(99), n double);"
+                        "insert into t values ('one two three', 1), ('a', 123456789012)");
+    TestPages run(data, {6000, 9 * line});
+    addText(run, run.report, u"t.name", {0, 0, 1400, line});
+    run.put(run.report.details(), run.field(u"n"), {1400, 0, 2000, line}).setFollowsContent(true);
+    EXPECT_EQ(linesWith(run.dump(), {"Text", "Field"}), R"(
+    Text at 0,0 size 1400x240 ": one two three"
+    Field at 1400,0 size 600x240 right "1.00"
+    Text at 0,240 size 1400x240 ": a"
+    Field at 224,240 size 1858x240 right "123,456,789,012.00"
+)");
+}
+
 TEST(Texts, thatAreCentredMayLieBelowAnObject)
 {
     const DataFile data("create table t (name varchar(99)); insert into t values ('international one two three')");
