@@ -949,6 +949,27 @@ TEST(Subreports, countTheirPagesAnew)
     }
 }
 
+// The second part begins in the second column of a page.
+TEST(Subreports, knowTheirPageCountWhereItBeginsAnewInAColumn)
+{
+    const DataFile data("create table t (name varchar(1)); insert into t values ('a');"
+                        "create table s (name varchar(1), item varchar(1), part int);"
+                        "insert into s values ('a', 'a', 1), ('a', 'b', 1), ('a', 'c', 1), ('a', 'd', 2),"
+                        " ('a', 'e', 2), ('a', 'f', 2)");
+    TestPages run(data, {5000, 2 * line});
+    run.report.definition.settings.reportKind = RDReportKind::multiColumn;
+    run.report.definition.reportInformation = {{}, {}, 2500, 0, 0, 0, RDReportInformation::Direction::downThenAcross};
+    TestBuilder inner = run.putSubreport(run.report.details(), data, {0, 0, 2500, line}).builder;
+    RDGroupAreaPair& part = inner.addGroup(inner.databaseField(u"s.part"));
+    run.hide(inner.header(part));
+    run.hide(inner.footer(part));
+    run.set(inner.footer(part), &Options::resetPageNumberAfter);
+    inner.addField(inner.details(), run.formula(inner, u"ToText(PageNumber, 0) + '/' + ToText(TotalPageCount, 0)"),
+        {1000, 0, 2000, line});
+    run.put(run.report.pageFooter(), u"ToText(TotalPageCount, 0)");
+    EXPECT_THAT(run.texts(), testing::HasSubstr("| e 2/3 f 3/3 3"));
+}
+
 // Once the total is known, the heading takes a line on each page, so both subreports need a page more.
 TEST(Subreports, countTheirPagesWhereTheyAreInTheEnd)
 {
