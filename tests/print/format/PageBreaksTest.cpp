@@ -663,6 +663,20 @@ TEST(PageBreaks, aFrameAroundAGroupPassesItsColumns)
     EXPECT_EQ(places, expected);
 }
 
+// The second column holds only one row.
+TEST(PageBreaks, aFrameAroundAGroupIsAsLongAsItsLongestColumn)
+{
+    const DataFile data("create table t (g varchar(9), name varchar(99)); insert into t values ('a', '1'), ('a', '2'),"
+                        " ('a', '3'), ('a', '4'), ('a', 'one two three four five six seven eight')");
+    Grouped run(data, 4);
+    run.report.definition.settings.reportKind = RDReportKind::multiColumn;
+    run.report.definition.reportInformation = {{}, {}, 2500, 0, 0, 0, RDReportInformation::Direction::downThenAcross};
+    run.putBox(run.use(run.header), {{0, 0}, &run.use(run.footer), {5000, line}});
+    run.set(*run.report.details().getObjects().front(), &Format::canGrow);
+    run.set(run.report.details(), &Options::keepTogether);
+    EXPECT_EQ(run.page(1)->getBoxSpans().front().rect, (TwipRect {0, 0, 5000, 4 * line})) << run.dump();
+}
+
 TEST(PageBreaks, hierarchiesIndentAndCloseTheirFooters)
 {
     const DataFile data("create table t (id int, boss int, name varchar(9));"

@@ -104,6 +104,7 @@ private:
         std::int32_t key;
         std::int64_t lastRecord;
         bool startedInRepeatedHeader;
+        Twips lowest = 0; // the end of the longest column that it passes
     };
     struct RecordRange {
         std::int64_t first = 0;
@@ -124,6 +125,7 @@ private:
     static bool endsBefore(const OpenSpan&, const PFFormattedSection&);
     template <typename Condition>
     void breakOffSpans(Twips bottom, Condition);
+    void passColumn(const PFFormattedSection&);
     void close(std::size_t openIndex, Twips bottom);
     std::vector<bool>::reference isDone(const PFSpanningObject& object) { return m_isDone[&object - m_objects.data()]; }
 
@@ -150,6 +152,7 @@ std::vector<PFFormattedDrawingSpan> PFDrawingSpanFormatter::placeSpans()
             if (object.endsIn(section))
                 closeSpanAtEnd(i, object);
         }
+        passColumn(section);
     }
     if (!m_sections.empty())
         breakOffSpans(m_sections.back()->getBottom(), [](const OpenSpan&) { return true; });
@@ -285,8 +288,22 @@ void PFDrawingSpanFormatter::close(std::size_t openIndex, Twips bottom)
     auto open = m_open.begin() + static_cast<std::ptrdiff_t>(openIndex);
     if (open->object->hasOuterEnd())
         isDone(*open->object) = true;
-    finishSpan(std::move(*open), bottom);
+    const Twips end = std::max(bottom, open->lowest);
+    finishSpan(std::move(*open), end);
     m_open.erase(open);
+}
+
+// The last column may be shorter than the others.
+void PFDrawingSpanFormatter::passColumn(const PFFormattedSection& section)
+{
+    if (!section.getInfo().usesColumnLayout)
+        return;
+    for (OpenSpan& open : m_open) {
+        if (open.object->reachesAcrossColumns()) {
+            open.span.rect.top = std::min(open.span.rect.top, section.y);
+            open.lowest = std::max(open.lowest, section.getBottom());
+        }
+    }
 }
 
 bool PFDrawingSpanFormatter::isLastShownInstance(std::size_t sectionIndex) const
