@@ -136,6 +136,12 @@ bool PFPageCursor::canStartNewColumn() const
     return m_kind != RDReportKind::label || m_size.height - m_columnTop >= m_layout.detailHeight;
 }
 
+std::uint32_t PFPageCursor::countColumnsLeft() const
+{
+    const Twips room = std::max(m_size.width - m_x - m_layout.detailWidth, 0);
+    return static_cast<std::uint32_t>(room / (m_layout.horizontalGap + m_layout.detailWidth));
+}
+
 void PFPageCursor::startNewColumn()
 {
     m_maxY = std::max(m_maxY, m_y);

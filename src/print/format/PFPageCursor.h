@@ -27,6 +27,7 @@ public:
     void passEmptyArea(const PFSectionInfo&); // an area that prints nothing still ends the underlay of its level
 
     bool canStartNewColumn() const;
+    std::uint32_t countColumnsLeft() const; // behind the present one
     void startNewColumn();
     void advanceColumnLayout(); // after an area that is formatted in columns
 

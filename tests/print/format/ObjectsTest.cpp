@@ -967,7 +967,7 @@ TEST(Subreports, knowTheirPageCountWhereItBeginsAnewInAColumn)
     inner.addField(inner.details(), run.formula(inner, u"ToText(PageNumber, 0) + '/' + ToText(TotalPageCount, 0)"),
         {1000, 0, 2000, line});
     run.put(run.report.pageFooter(), u"ToText(TotalPageCount, 0)");
-    EXPECT_THAT(run.texts(), testing::HasSubstr("| e 2/3 f 3/3 3"));
+    EXPECT_EQ(run.texts(), "a 1/3 b 2/3 3 | c 3/3 d 1/3 3 | e 2/3 f 3/3 3");
 }
 
 // Once the total is known, the heading takes a line on each page, so both subreports need a page more.

@@ -30,6 +30,7 @@ struct PFObjectRequest {
     const std::pmr::vector<PFObjectPtr>* objects = nullptr; // the section's, as far as they are formatted
     DSReportParameters* reportParameters = nullptr;
     const PFContinuation* following = nullptr; // what an earlier pass over this page left for the next page
+    std::uint32_t columnsLeft = 0; // on this page, where the section can go on
     Twips bottomLimit = 0; // in the section's part on this page
     Twips pageHeight = 0; // the space on a page that holds nothing else
     Twips sectionLeft = 0; // the section's indent

@@ -168,15 +168,16 @@ static KTResult<std::shared_ptr<const PFPageStartInfo>> takeSharedVariables(
 KTResult<std::shared_ptr<const PFPageStartInfo>> PFFormattedInPlaceSubReportObject::findPageStart(
     const PFObjectRequest& request) const
 {
-    if (const PFFormattedReportObjectState* previous = request.previous.findState(m_subreport))
-        return takeSharedVariables(previous->subreportPageStart, request.context);
-    // If this page was formatted before, the start of the next one knows how many pages the subreport takes.
     auto start = std::make_shared<PFPageStartInfo>();
+    start->run = std::make_shared<PFNumberingRun>();
+    if (const PFFormattedReportObjectState* previous = request.previous.findState(m_subreport))
+        *start = *TRY(takeSharedVariables(previous->subreportPageStart, request.context));
+    // If this page was formatted before, the start of the next one knows how many pages the subreport takes, unless its
+    // numbers begin anew in between.
     const PFFormattedReportObjectState* known = request.following ? request.following->findState(m_subreport) : nullptr;
-    if (known && known->subreportPageStart && known->subreportPageStart->numberInRun > 1)
+    if (known && known->subreportPageStart
+        && known->subreportPageStart->numberInRun == start->numberInRun + request.columnsLeft + 1)
         start->run = known->subreportPageStart->run;
-    else
-        start->run = std::make_shared<PFNumberingRun>();
     return std::shared_ptr<const PFPageStartInfo>(std::move(start));
 }
 
