@@ -25,6 +25,7 @@ inline constexpr Twips leastRoom = 8;
 inline constexpr Twips thickestBorder = 75; // that RTF allows
 inline constexpr Twips leastLine = 5; // The paragraph of a line is at least as high, and with the line as the next one.
 inline constexpr Twips leastLineWithBorder = 10;
+inline constexpr Twips lowestLine = 25; // of the smallest letters, which a lower picture needs no room for
 inline constexpr Twips highestLine = 20;
 inline constexpr Twips largestDot = 300; // on a vertical line, such as that of the years
 

@@ -66,9 +66,7 @@ static bool isUnderWords(const Item& thing, const Items& things)
         const TwipRect common = text.isPlainText() ? text.seen.intersectionWith(thing.rect) : TwipRect();
         if (!thing.isLine() || common.isEmpty())
             return common.width() > overlapOfNeighbours && common.height() > overlapOfNeighbours;
-        const Twips belowLetters = getLargestFont(text.object->text.paragraphs.back().lines.back()).size / 4;
-        return thing.rect.top > text.rect.top + aboveLetters
-            && thing.rect.top < text.seen.bottom - std::max(overlapOfNeighbours, belowLetters);
+        return thing.rect.top > text.rect.top + aboveLetters && thing.rect.top < text.getLowerEndOfLetters();
     });
 }
 

@@ -131,8 +131,8 @@ void Flow::addObject(const Item& item)
     const Twips right = std::max(m_area.right - item.rect.right, 0);
     if (object.picture) {
         startParagraph(item, item.rect.height());
-        m_text +=
-            word("li", left) + "\\fs2 " + linkTo(object, writePicture(object, {item.rect.width(), item.rect.height()}));
+        m_text += (item.rect.height() < lowestLine ? writeLineHeight(item.rect.height()) : "") + word("li", left)
+            + "\\fs2 " + linkTo(object, writePicture(object, {item.rect.width(), item.rect.height()}));
     }
 
     for (const pages::Paragraph& original : object.text.paragraphs) {
@@ -173,7 +173,8 @@ void Flow::addObject(const Item& item)
             placed.rect.top -= std::clamp(item.rect.top - m_top, 0, std::max(-getStart(paragraph), 0));
         startParagraph(placed, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
-            + (hasHighLines(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(paragraph) : "")
+            + (m_taken == 0 && (hasHighLines(paragraph) || paragraph.hasOwnLineSpacing()) ? writeLineHeight(paragraph)
+                                                                                          : "")
             + writeIndents(
                 paragraph, getRoomForLines(object), isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset);
         m_text += " ";
@@ -232,7 +233,7 @@ void Flow::addTabbedLine(std::span<const Item* const> texts)
         && m_area.right - texts.back()->seen.right < overlapOfNeighbours)
         m_stops += word("ri", -getLargestFont(last.text.paragraphs[0].lines[0]).size);
     startParagraph(*highest, height);
-    m_text += isHigh ? writeLineHeight(distance) : "";
+    m_text += isHigh && m_taken == 0 ? writeLineHeight(distance) : "";
     m_text += m_stops;
     m_text += m_line;
 }

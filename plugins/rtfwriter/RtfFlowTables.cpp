@@ -45,19 +45,25 @@ std::string Flow::writeFrames(const TwipRect& cell, const TwipRect& row, std::sp
     return top + left + bottom + right;
 }
 
-// How much lower a line must be, so that its row doesn't grow: over a whole page, that would add up. Letters keep their
-// size.
-static Twips findSurplus(const Things& things, Twips top, Twips bottom)
+// How much lower each line must be, so that its row doesn't grow: over a whole page, that would add up. Letters keep
+// their size. Texts that the page prints over each other stand below each other here.
+static Twips findSurplus(const Lines& all, Twips top, Twips bottom)
 {
-    Twips surplus = 0;
-    for (const Item* item : things) {
-        if (!item->isOneLine() || item->isTurned())
-            return 0;
-        const Twips height = getHeight(item->object->text);
-        const Twips most = std::max(height - getLargestFont(item->object->text.paragraphs[0].lines[0]).size, 0);
-        surplus = std::max(surplus, std::min(std::max(item->rect.top, top) + height - bottom, most));
+    Twips most = std::numeric_limits<Twips>::max();
+    std::int64_t reached = top, count = 1; // of the lines without a space between them
+    for (const Things& line : all.lines) {
+        Twips height = 0;
+        for (const Item* item : line) {
+            if (!item->isOneLine() || item->isTurned())
+                return 0;
+            const Twips own = getHeight(item->object->text);
+            most = std::min(most, own - getLargestFont(item->object->text.paragraphs[0].lines[0]).size);
+            height = std::max(height, own);
+        }
+        count = &line == &all.lines.front() || line[0]->rect.top > reached ? 1 : count + 1;
+        reached = std::max<std::int64_t>(reached, line[0]->rect.top) + height;
     }
-    return surplus;
+    return std::clamp(pages::limit((reached - bottom + count - 1) / count), 0, std::max(most, 0));
 }
 
 static const pages::Object* findTurnedText(const Things& things)
@@ -129,10 +135,11 @@ void Flow::addFramedRow(std::vector<Part> parts, const TwipRect& band, std::span
         const Twips end = part.high ? part.high->rect.bottom : band.bottom;
         Flow cell(m_tables, Place::cell, {place.left, top + above, place.right, end}, cells);
         const Things& things = part.getThings();
-        cell.m_taken = findSurplus(things, top + above, end - below);
+        const Lines lines = cutIntoLines(things);
+        cell.m_taken = findSurplus(lines, top + above, end - below);
         if (findTurnedText(things)) // The space above it would lie beside its lines.
             cell.skipTo(things[0]->rect.top);
-        cell.addLines(cutIntoLines(things));
+        cell.addLines(lines);
         cell.endCell();
         (part.high ? part.high->reached : bottom) = std::max(bottom, cell.m_top + cell.m_lineBelow);
     }

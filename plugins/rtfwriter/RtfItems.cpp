@@ -33,6 +33,13 @@ bool Item::isOneLine() const
     return lines.size() == 1 && lines[0].segments.size() <= 1;
 }
 
+Twips Item::getLowerEndOfLetters() const
+{
+    return isPlainText() ? seen.bottom
+            - std::max(overlapOfNeighbours, getLargestFont(object->text.paragraphs.back().lines.back()).size / 4)
+                         : seen.bottom;
+}
+
 bool isBehindPage(const pages::Section& section)
 {
     using enum pages::Section::Kind;

@@ -22,6 +22,7 @@ struct Item {
     bool isTurned() const { return object && pages::isTurned(*object); }
     bool isPlainText() const { return object && !object->text.paragraphs.empty() && !isTurned(); }
     bool isOneLine() const;
+    Twips getLowerEndOfLetters() const; // A line below it underlines them.
 };
 using Items = std::vector<Item>;
 using Things = std::vector<const Item*>; // some of them

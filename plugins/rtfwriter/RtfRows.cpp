@@ -43,7 +43,7 @@ static std::vector<Things> cutIntoRows(std::span<const Item* const> things)
         things = sorted;
     }
     std::vector<Things> rows;
-    Twips reach = 0;
+    Twips reach = 0, reachOfLetters = 0;
     for (const Item* item : things) {
         const TwipRect& place = item->seen;
         auto isLevelWith = [&](const Item* other) { // such as two lines to sign on
@@ -55,12 +55,14 @@ static std::vector<Things> cutIntoRows(std::span<const Item* const> things)
             rows.back().push_back(item);
             continue;
         }
-        if (rows.empty() || !rows.back()[0]->object || place.top >= reach - std::min(near, place.height() / 2)) {
+        if (rows.empty() || !rows.back()[0]->object || place.top >= reach - std::min(near, place.height() / 2)
+            || (!item->object && place.top >= reachOfLetters)) {
             if (rows.emplace_back(); rows.size() == 1) // Most things are in one row.
                 rows[0].reserve(things.size());
-            reach = place.bottom;
+            reach = reachOfLetters = 0;
         }
         reach = std::max(reach, place.bottom);
+        reachOfLetters = std::max(reachOfLetters, item->getLowerEndOfLetters());
         rows.back().push_back(item);
     }
     return rows;

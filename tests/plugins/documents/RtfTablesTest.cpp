@@ -858,4 +858,20 @@ TEST_F(RtfTables, aLineIsNoColumnOfItsOwn)
     EXPECT_EQ(findMissing("'Annual report' ~4500 x 0; 'Quay Street' 7000.. x 0; line 0..6900 x 300"), "");
 }
 
+TEST_F(RtfTables, textsInOnePlaceMoveNothingBelowThem)
+{
+    addText(u"One", {0, 0, 3000, 240});
+    addText(u"Two", {0, 0, 3000, 240});
+    putFrame(addText(u"Below", {0, 390, 3000, 700}));
+    EXPECT_EQ(findMissing("'One' 0..; 'Two' 0..; 'Below' 0.. x 390"), "");
+}
+
+TEST_F(RtfTables, aLineThatTouchesTheTextsAboveItLeavesThemOnOneLine)
+{
+    addText(u"Left", {0, 0, 2000, 240});
+    addText(u"Right", {4000, 0, 6000, 240});
+    addLine({0, 180, 8000, 180});
+    EXPECT_EQ(findMissing("'Left' 0.. x 0; 'Right' 4000.. x 0; line 0..8000 x 180"), "");
+}
+
 } // namespace
