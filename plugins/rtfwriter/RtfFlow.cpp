@@ -146,7 +146,7 @@ void Flow::addObject(const Item& item)
         const Twips end = m_place == Place::cell ? -size : 0;
         // The lines of a cell have a little more room, since its border takes some. Before that, they only get what
         // programs measure differently.
-        const Twips moreRoom = std::max({roomForBorder - right, item.rect.width() / 200, leastRoom});
+        const Twips moreRoom = std::max({roomForBorder - right, item.rect.width() / moreWidth, leastRoom});
         const bool hasMoreRoom =
             paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
         const bool keepsWidth = hasSpacedLines(paragraph);

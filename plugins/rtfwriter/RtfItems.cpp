@@ -36,7 +36,8 @@ bool Item::isOneLine() const
 Twips Item::getLowerEndOfLetters() const
 {
     return isPlainText() ? seen.bottom
-            - std::max(overlapOfNeighbours, getLargestFont(object->text.paragraphs.back().lines.back()).size / 4)
+            - std::max(
+                overlapOfNeighbours, getLargestFont(object->text.paragraphs.back().lines.back()).size / belowLetters)
                          : seen.bottom;
 }
 

@@ -48,12 +48,11 @@ RtfJob::RtfJob(const QPFReportRecord& report, const char16_t* extension)
 // The bottom margin is halved or less, so that a page still fits when a word processor sets it a little longer.
 std::string writePaper(const pages::Page& page)
 {
-    constexpr Twips mostAtBottom = 360; // Printers need no more.
     const TwipRect& margins = page.margins;
     const Twips width = margins.left + page.printableSize.width + margins.right;
     const Twips height = margins.top + page.printableSize.height + margins.bottom;
     return word("paperw", width) + word("paperh", height) + word("margl", margins.left) + word("margr", margins.right)
-        + word("margt", margins.top) + word("margb", std::min(margins.bottom / 2, mostAtBottom))
+        + word("margt", margins.top) + word("margb", std::min(margins.bottom / 2, rtf::mostAtBottom))
         + (width > height ? "\\landscape" : "") + "\n";
 }
 

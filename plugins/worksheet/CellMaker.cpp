@@ -150,7 +150,8 @@ CellMaker::TabColumns CellMaker::measureColumns(std::u16string_view text, const 
         std::vector<Twips>& widths = columns[std::ranges::count(line, u'\t')];
         for (std::size_t i = 0, end = 0; (end = line.find(u'\t')) != line.npos; ++i) {
             widths.resize(std::max(widths.size(), i + 1));
-            if (const Twips width = font->getWidth(line.substr(0, end)); width < object.contentRect.width() / 3)
+            if (const Twips width = font->getWidth(line.substr(0, end));
+                width < object.contentRect.width() / widestInTabs)
                 widths[i] = std::max(widths[i], width);
             line.remove_prefix(end + 1);
         }
@@ -162,7 +163,6 @@ CellMaker::TabColumns CellMaker::measureColumns(std::u16string_view text, const 
 std::u16string CellMaker::fillGaps(std::u16string_view text, const pages::Object& object,
     const pages::Paragraph& paragraph, const TabColumns& columns) const
 {
-    constexpr Twips usualTabWidth = 360; // as on the pages
     constexpr char16_t fixedBlank = 0x00A0; // which a justified line doesn't widen
     std::u16string filled;
     if (!options.keepsFormats) {
@@ -570,7 +570,6 @@ Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& obje
 
 Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth)
 {
-    constexpr double usualLine = 1.15, lineOfHighLetters = 1.5; // in parts of the font's size
     if (object.text.paragraphs.empty())
         return 0;
     if (isTurned(object))
@@ -609,7 +608,9 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
         if (wraps && !object.text.isLaidOut)
             linesOnPage += breakIntoLines(cell, m_text, object.contentRect.width()).count;
         // Not all lines of a long text are that high.
-        const double usualPart = !isHigh ? 1 : std::ranges::any_of(m_text, pages::isEastAsian) ? 0.97 : 0.92;
+        const double usualPart = !isHigh                      ? 1
+            : std::ranges::any_of(m_text, pages::isEastAsian) ? mostEastAsianLines
+                                                              : mostHighLines;
         const double usualLineHeight = std::max(heightOnPage, lineHeight * usualPart);
         height += usualLineHeight * lineCount;
         reserveForOne = std::max(reserveForOne, lineHeight - usualLineHeight);
@@ -617,12 +618,11 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     }
     height += reserveForOne;
     if (wraps && !object.text.isLaidOut && joined.isEmpty()) {
-        constexpr double tolerance = 0.1; // since the height of a line is an estimate
-        const double linesInFrame = std::floor(frame / (1. * getHeight(object.text.paragraphs[0])) + tolerance);
+        const double linesInFrame = std::floor(frame / (1. * getHeight(object.text.paragraphs[0])) + partOfLine);
         if (linesOnPage > linesInFrame) // its frame cuts it
             height = std::min(height, highestLine * std::max(linesInFrame, 1.));
     }
-    const Twips aboveAndBelow = wraps ? 40 : 30;
+    const Twips aboveAndBelow = wraps ? aroundLines : aroundLine;
     return height < 1 ? 0 : pages::limit(static_cast<std::int64_t>(std::min(height, 1e9))) + aboveAndBelow;
 }
 

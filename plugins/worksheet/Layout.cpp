@@ -311,7 +311,7 @@ void collectShown(
 // Adds what isn't among the frames yet, such as the bars of a diagram that get their place and width from formulas.
 void addUnknown(std::span<const pages::Extent> shown, std::vector<pages::Extent>& frames)
 {
-    const std::size_t mostFrames = frames.size() + 100; // or the sheet could get too many columns
+    const std::size_t mostFrames = frames.size() + mostUnknownFrames;
     for (const pages::Extent& extent : shown) {
         const bool isKnown = std::ranges::any_of(frames, [&](const pages::Extent& frame) {
             return std::max(std::abs(frame.left - extent.left), std::abs(frame.right - extent.right)) <= exactly;
@@ -446,13 +446,13 @@ void addEdgesOf(const Place& place, const Places& places, Axis& columns)
     const bool isAtRight = place.alignment == QPFAlignment::right;
     const bool isJustified = place.alignment == QPFAlignment::justified;
     const bool endsAtRight = isAtRight || isJustified;
-    const Twips inwards = (place.right - place.left) / 4;
+    const Twips furthest = (place.right - place.left) / inwards;
     const Twips atLeft = getShift(columns, place.left);
-    if (atLeft > (isAtRight ? inwards : widestShift)
+    if (atLeft > (isAtRight ? furthest : widestShift)
         || (!isAtRight && atLeft < -(isJustified ? widestShift : narrowestGap)))
         columns.addEdge(place.left, closeToEdge);
     const Twips atRight = getShift(columns, place.right);
-    if (-atRight > (isAtRight ? widestShift : inwards)
+    if (-atRight > (isAtRight ? widestShift : furthest)
         || (endsAtRight && (atRight > widestShift || touchesFrame(place, places, columns)))
         || losesGap(place, places, columns))
         columns.addEdge(place.right, closeToEdge);
@@ -585,7 +585,7 @@ Layout::Columns Layout::makeColumnsByPosition(const pages::Page* first) const
     if (width) { // Otherwise, the objects of the chosen area have no further columns.
         for (const pages::Extent& line : places.lines) {
             for (const Twips edge : {line.left, line.right})
-                columns.addEdge(edge, std::min(closeToEdge, (line.right - line.left) / 10));
+                columns.addEdge(edge, std::min(closeToEdge, (line.right - line.left) / besideLine));
         }
     }
     for (std::size_t count = SIZE_MAX; width && count != columns.getCount();) { // a new edge may attract others

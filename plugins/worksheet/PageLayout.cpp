@@ -432,7 +432,7 @@ void PageCells::fill(const PageItem& item)
     else if (isAtLeft)
         m_framedColumns.erase(range.firstColumn);
     shrinkIfHemmedIn(cell.style, m_isTaken[range.firstRow], range.firstColumn, range.lastColumn);
-    const bool isAcrossPage = range.lastColumn > range.firstColumn && width >= m_page->printableSize.width / 10 * 9;
+    const bool isAcrossPage = range.lastColumn > range.firstColumn && width >= m_page->printableSize.width * acrossPage;
     if (cell.style.overflow != xls::Style::Overflow::spills)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
     Twips height = m_cells.getNeededHeight(cell, *item.object, width);
@@ -597,7 +597,6 @@ void PageCells::dropUnusedRows(Sections sections)
 // unless these are merged, too, and the line is shorter than they are.
 void PageCells::handUpLines()
 {
-    constexpr std::ptrdiff_t mostNeighbours = 1000; // a damaged report may pile up many more
     for (const xls::Range& range : block.mergedRanges) {
         if (range.firstRow == 0)
             continue;
@@ -614,7 +613,7 @@ void PageCells::handUpLines()
             return other.lastRow + 1 == range.firstRow && other.firstColumn <= range.lastColumn
                 && range.firstColumn <= other.lastColumn && isPartOf(other);
         };
-        if (!isPartOf(range) || std::ranges::any_of(block.mergedRanges | std::views::take(mostNeighbours), isTorn))
+        if (!isPartOf(range) || std::ranges::any_of(block.mergedRanges | std::views::take(mostCompared), isTorn))
             continue;
         above.resize(std::max(above.size(), range.lastColumn + 1));
         for (std::size_t column = range.firstColumn; column <= range.lastColumn; ++column) {

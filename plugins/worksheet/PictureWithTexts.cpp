@@ -2,6 +2,7 @@
 
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/Picture.h"
+#include "plugins/worksheet/Tolerances.h"
 
 namespace worksheet {
 
@@ -67,7 +68,6 @@ bool isTransparent(const plat::Bitmap& bitmap)
 
 pages::PictureFile drawWithTexts(const pages::Object& picture, std::span<const pages::Object* const> texts)
 {
-    constexpr Twips usualPixel = 10;
     constexpr std::int32_t longestSide = 4096; // pixels
     constexpr std::uint32_t white = 0xFFFFFFFF;
     const std::shared_ptr<const plat::Bitmap> stored = picture.picture->getBitmap();

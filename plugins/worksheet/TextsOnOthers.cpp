@@ -16,9 +16,8 @@ TwipRect findWords(const pages::Object& object)
 
 bool holdsOthers(const pages::Object& text, const pages::Section& section)
 {
-    constexpr std::ptrdiff_t mostObjects = 1000; // a damaged report may pile up many more
     const TwipRect frame = getBox(text).rect;
-    return std::ranges::any_of(section.objects | std::views::take(mostObjects), [&](const pages::Object& other) {
+    return std::ranges::any_of(section.objects | std::views::take(mostCompared), [&](const pages::Object& other) {
         if (&other == &text || !other.isVisible || other.rect.intersectionWith(frame).isEmpty())
             return false;
         return other.subreport ? liesIn(other.rect, frame) : !hasOnlyBlanks(other) && liesIn(findWords(other), frame);
