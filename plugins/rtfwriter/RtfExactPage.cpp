@@ -31,16 +31,18 @@ std::string lineProperties(pages::Colour colour, Twips thickness)
 enum class Outline { whole, cornersOnly };
 
 // The outline of a rectangle with round corners. Word processors have such a shape, but some ignore its radius.
-std::string roundedPath(TwipSize size, Twips radius, Outline outline = Outline::whole)
+std::string roundedPath(TwipSize size, TwipSize corner, Outline outline = Outline::whole)
 {
-    constexpr double reach = 0.5523; // of the control points of a quarter of a circle
-    const auto rest = static_cast<Twips>(std::lround(radius * (1 - reach)));
+    constexpr double reach = 0.5523; // of the control points of a quarter of an ellipse
+    auto getRest = [](Twips radius) { return static_cast<Twips>(std::lround(radius * (1 - reach))); };
+    const TwipSize rest {getRest(corner.width), getRest(corner.height)};
     const Twips right = size.width;
     const Twips bottom = size.height;
-    const TwipPoint points[] = {{radius, 0}, {right - radius, 0}, {right - rest, 0}, {right, rest}, {right, radius},
-        {right, bottom - radius}, {right, bottom - rest}, {right - rest, bottom}, {right - radius, bottom},
-        {radius, bottom}, {rest, bottom}, {0, bottom - rest}, {0, bottom - radius}, {0, radius}, {0, rest}, {rest, 0},
-        {radius, 0}};
+    const TwipPoint points[] = {{corner.width, 0}, {right - corner.width, 0}, {right - rest.width, 0},
+        {right, rest.height}, {right, corner.height}, {right, bottom - corner.height}, {right, bottom - rest.height},
+        {right - rest.width, bottom}, {right - corner.width, bottom}, {corner.width, bottom}, {rest.width, bottom},
+        {0, bottom - rest.height}, {0, bottom - corner.height}, {0, corner.height}, {0, rest.height}, {rest.width, 0},
+        {corner.width, 0}};
     std::string vertices = "8;" + std::to_string(std::size(points));
     for (const TwipPoint point : points)
         vertices += ";(" + std::to_string(point.x) + "," + std::to_string(point.y) + ")";
@@ -93,7 +95,7 @@ private:
     void addBox(pages::Box, const TwipRect& visible);
     void addLines(const pages::Box&, const TwipRect&);
     void addBrokenLines(const pages::Box&, const TwipRect&, VXLineStyle);
-    void addBrokenSides(const pages::Box&, const TwipRect&, Twips radius);
+    void addBrokenSides(const pages::Box&, const TwipRect&, TwipSize corner);
     void addShape(const TwipRect&, std::string_view properties, std::string_view content, std::string_view plain);
     void addShape(ShapeType type, const TwipRect& place, const std::string& properties)
     {
@@ -141,9 +143,11 @@ void ExactPage::addContent(const pages::Content& content, const TwipRect& visibl
 // picture may lie between two of them.
 void ExactPage::addObjects(std::span<const pages::Object> objects, const TwipRect& visible)
 {
+    auto hasText = [](const pages::Object& object) { return !object.text.isEmpty(); };
     auto isPlain = [&](const pages::Object& object) {
-        return !object.text.isEmpty() && object.border.background == pages::noColour && !object.border.hasDropShadow
-            && !isTurned(object) && object.contentRect.unionWith(visible) == visible;
+        const bool isEmpty = !object.picture && !object.subreport && !object.grid; // such as a field without a value
+        return (hasText(object) || isEmpty) && object.border.background == pages::noColour
+            && !object.border.hasDropShadow && !isTurned(object) && object.contentRect.unionWith(visible) == visible;
     };
     auto seen = objects | std::views::filter(&pages::Object::isVisible);
     if (!std::ranges::all_of(seen, isPlain)) {
@@ -153,8 +157,10 @@ void ExactPage::addObjects(std::span<const pages::Object> objects, const TwipRec
     }
     Items items;
     items.reserve(objects.size());
-    for (const pages::Object& object : seen)
+    for (const pages::Object& object : seen | std::views::filter(hasText))
         items.emplace_back(object.contentRect, &object);
+    for (const pages::Object& object : seen | std::views::filter(std::not_fn(hasText)))
+        addBox(getBox(object), visible);
     Things things;
     for (const Item& item : items)
         things.push_back(&item);
@@ -225,7 +231,9 @@ void ExactPage::addBox(pages::Box box, const TwipRect& visible)
         addBox({{shadow.left, rect.bottom, shadow.right, shadow.bottom}, {.background = border.colour}}, reach);
     }
     const bool isEven = border.left == border.top && border.left == border.right && border.left == border.bottom;
-    const Twips radius = std::min({border.cornerSize.width, border.cornerSize.height, rect.width(), rect.height()}) / 2;
+    const TwipSize corner {
+        std::min(border.cornerSize.width, rect.width()) / 2, std::min(border.cornerSize.height, rect.height()) / 2};
+    const Twips radius = std::min(corner.width, corner.height);
     const Twips thickness = box.getThickness(border.top);
     const Twips half = thickness / 2;
     if (isEven && (border.top == vxLSSingleLine || thickness == 0 || radius > half)) {
@@ -234,14 +242,15 @@ void ExactPage::addBox(pages::Box box, const TwipRect& visible)
         if (radius <= half)
             return addShape(ShapeType::rectangle, middle, properties);
         const TwipSize size {middle.width(), middle.height()};
-        const std::string path = roundedPath(size, radius - half);
+        const TwipSize inner {corner.width - half, corner.height - half};
+        const std::string path = roundedPath(size, inner);
         if (border.top != vxLSDashLine && border.top != vxLSDotLine)
             return addShape(ShapeType::path, middle, properties + path);
         addShape(ShapeType::path, middle, fillProperties(border.background) + lineProperties(0, 0) + path);
         addShape(ShapeType::path, middle,
             fillProperties(pages::noColour) + lineProperties(border.colour, thickness)
-                + roundedPath(size, radius - half, Outline::cornersOnly));
-        addBrokenSides(box, rect, radius);
+                + roundedPath(size, inner, Outline::cornersOnly));
+        addBrokenSides(box, rect, corner);
         return;
     }
 
@@ -288,7 +297,6 @@ void ExactPage::addLines(const pages::Box& box, const TwipRect& rect)
 // Some word processors show the dashes of paragraphs, but not those of shapes.
 void ExactPage::addBrokenLines(const pages::Box& box, const TwipRect& rect, VXLineStyle style)
 {
-    constexpr Twips leastExtent = 200; // of a paragraph
     const pages::Border& border = box.border;
     const Twips width = box.getThickness(style);
     std::string lines;
@@ -301,9 +309,9 @@ void ExactPage::addBrokenLines(const pages::Box& box, const TwipRect& rect, VXLi
         return;
     TwipRect place = rect;
     if (border.right != style)
-        place.right = std::max(place.right, place.left + leastExtent);
+        place.right = std::max(place.right, place.left + leastBrokenLine);
     if (border.bottom != style)
-        place.bottom = std::max(place.bottom, place.top + leastExtent);
+        place.bottom = std::max(place.bottom, place.top + leastBrokenLine);
     const Twips around = (border.top == style ? width : 0) + (border.bottom == style ? width : 0);
     addTextBox(place, 0,
         "\\pard\\plain\\fs2" + word("sl", -std::max(place.height() - around, 1)) + "\\slmult0"
@@ -312,7 +320,7 @@ void ExactPage::addBrokenLines(const pages::Box& box, const TwipRect& rect, VXLi
 }
 
 // Those between round corners.
-void ExactPage::addBrokenSides(const pages::Box& box, const TwipRect& rect, Twips radius)
+void ExactPage::addBrokenSides(const pages::Box& box, const TwipRect& rect, TwipSize corner)
 {
     auto add = [&](VXLineStyle pages::Border::*edge, const TwipRect& side) {
         pages::Box line = box;
@@ -320,7 +328,8 @@ void ExactPage::addBrokenSides(const pages::Box& box, const TwipRect& rect, Twip
         line.border.*edge = box.border.*edge;
         addBrokenLines(line, side, box.border.*edge);
     };
-    const TwipRect between {rect.left + radius, rect.top + radius, rect.right - radius, rect.bottom - radius};
+    const TwipRect between {
+        rect.left + corner.width, rect.top + corner.height, rect.right - corner.width, rect.bottom - corner.height};
     add(&pages::Border::top, {between.left, rect.top, between.right, rect.bottom});
     add(&pages::Border::bottom, {between.left, rect.top, between.right, rect.bottom});
     add(&pages::Border::left, {rect.left, between.top, rect.right, between.bottom});

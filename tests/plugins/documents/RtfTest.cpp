@@ -78,6 +78,10 @@ TEST_F(Rtf, textsOnOneLineOfTheExactFormShareATextBox)
     const char* const line = "'Whisk' 600.. x 4320; '80.00' ..5960 x 4320";
     EXPECT_EQ(findMissing(line, vxEFTExactRichText), "");
     EXPECT_THAT(contentOf(folder / "out.rtf"), ContainsRegex("Whisk[^\n]*tab[^\n]*80.00"));
+    report(u"FormulaFields")(u"Add", u"None", u"''");
+    section(u"D")(u"AddFieldObject", u"{@None}", 2500, 0);
+    EXPECT_EQ(findMissing(line, vxEFTExactRichText), "");
+    EXPECT_THAT(contentOf(folder / "out.rtf"), ContainsRegex("Whisk[^\n]*tab[^\n]*80.00"));
     addText(u"D", u"on a colour", {2500, 0, 4000, 240}).put(u"BackColor", 0x20B020); // which might lie over others
     EXPECT_EQ(findMissing(line, vxEFTExactRichText), "");
     EXPECT_THAT(contentOf(folder / "out.rtf"), Not(ContainsRegex("Whisk[^\n]*tab")));
@@ -258,6 +262,14 @@ TEST_F(RtfExact, theExactFormBreaksTheSidesBetweenRoundCorners)
                           "3100 x 200..600 dashed",
                   vxEFTExactRichText),
         "");
+}
+
+TEST_F(RtfExact, theExactFormDrawsEllipses)
+{
+    const Late box = addBox({100, 100, 3100, 700});
+    box.put(u"CornerEllipseWidth", 3000);
+    box.put(u"CornerEllipseHeight", 600);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("(1490,0);"));
 }
 
 TEST_F(RtfExact, theExactFormKeepsTheLineAtTheEndOfASubreport)
