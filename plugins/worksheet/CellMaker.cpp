@@ -3,6 +3,7 @@
 #include "ktlib/base/KTLineBreaks.h"
 #include "ktlib/base/KTNumber.h"
 #include "platform/drawing/ScriptText.h"
+#include "platform/files/Text.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/Picture.h"
 #include "plugins/documents/PageParts.h"
@@ -324,17 +325,18 @@ xls::Cell CellMaker::makeCell(const pages::Object& object)
     return cell;
 }
 
-// Whether a formula has put other words in a number's place, such as "12K". Hash marks only say that it didn't fit.
-static bool isReplaced(const pages::Field& field, std::u16string_view shown)
+// Whether a formula has put other words in a number's place, such as "12K" or "sold out". Hash marks only say that it
+// didn't fit.
+static bool isReplaced(double number, const pages::Field& field, std::u16string_view shown)
 {
+    if (const std::u16string_view zero = getNumberFormat(field).zeroValueText;
+        number == 0 && (shown.empty() || (!zero.empty() && shown.find(zero) != shown.npos)))
+        return false;
     if (shown.find_first_of(u"0123456789#") == shown.npos)
         return true;
     const std::u16string_view symbol = getNumberFormat(field).currencySymbol;
     const std::size_t start = symbol.empty() ? shown.npos : shown.find(symbol);
-    auto hasLetter = [](std::u16string_view text) {
-        return std::ranges::any_of(
-            text, [](char16_t unit) { return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z'); });
-    };
+    auto hasLetter = [](std::u16string_view text) { return std::ranges::any_of(text, plat::isLetter); };
     return hasLetter(shown.substr(0, start)) || (start != shown.npos && hasLetter(shown.substr(start + symbol.size())));
 }
 
@@ -365,7 +367,7 @@ bool CellMaker::putValue(xls::Cell& cell, const pages::Field& field, std::u16str
     if (!field.format)
         return false;
     if (const auto* number = std::get_if<double>(&field.value)) {
-        if (*number != 0 && options.keepsFormats && isReplaced(field, shown))
+        if (options.keepsFormats && isReplaced(*number, field, shown))
             return false;
         putNumber(cell, *number, field);
         return true;

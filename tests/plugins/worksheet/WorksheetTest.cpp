@@ -2173,7 +2173,9 @@ TEST_F(Worksheet, aTextBeforeAPriceInItsFrameStaysThere)
 TEST_F(Worksheet, wordsInThePlaceOfAValueAreTexts)
 {
     const Ref<RDReportDocumentProxy> proxy = startWithDefinition();
+    report(u"FormulaFields")(u"Add", u"Stock", u"0 * {items.id}");
     const std::pair<const char16_t*, const char16_t*> cases[] = {{u"{items.price}", u"'1K'"},
+        {u"{items.price}", u"'1 тыс.'"}, {u"{@Stock}", u"'sold out'"}, {u"{@Stock}", u"'0'"},
         {u"{items.price}", u"ToText({items.price}, 2)"}, {u"{items.day}", u"'Q1 2024'"},
         {u"{items.day}", u"ToText({items.day}, 'dd.MM.yyyy')"}};
     std::int32_t left = 0;
@@ -2188,7 +2190,7 @@ TEST_F(Worksheet, wordsInThePlaceOfAValueAreTexts)
             object->setConditionFormula(
                 RDFormattingKind::displayString, object->getConditionFormula(RDFormattingKind::cssClass));
     }
-    EXPECT_THAT(read(vxEFTExcel97), testing::HasSubstr("'1K'|1234.5|'Q1 2024'|2024-01-31"));
+    EXPECT_THAT(read(vxEFTExcel97), testing::HasSubstr("'1K'|'1 тыс.'|'sold out'|0|1234.5|'Q1 2024'|2024-01-31"));
 }
 
 // The page breaks them anywhere, and programs behind a backslash.
