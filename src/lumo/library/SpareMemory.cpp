@@ -20,8 +20,10 @@ using SpareMemory = plat::SmallBlocks<__real__ZdlPv>;
 // A host with operators of its own gets all calls. The usual ones take their memory from malloc.
 static const bool hasUsualOperators = dlsym(RTLD_DEFAULT, "_Znwm") == dlsym(RTLD_NEXT, "_Znwm");
 
-// Whether each small block is as large as the C library makes it. Tools that look for errors make smaller ones.
+// Whether each small block is also as large as the C library makes it. Tools that look for errors make smaller ones.
 static const bool hasUsualSizes = [] {
+    if (!hasUsualOperators)
+        return false;
     for (std::size_t size = 1; SpareMemory::isSmall(size); size += 8) {
         void* const block = std::malloc(size);
         const bool isUsual = block && malloc_usable_size(block) >= SpareMemory::roundUp(size);
@@ -32,13 +34,19 @@ static const bool hasUsualSizes = [] {
     return true;
 }();
 
-void* __wrap__Znwm(std::size_t size)
+[[gnu::noinline]] static void* allocate(std::size_t size)
 {
-    void* block = SpareMemory::take(size);
+    void* block = SpareMemory::takeSlowly(size);
     return block ? block : __real__Znwm(size);
 }
 
-void __wrap__ZdlPv(void* block)
+void* __wrap__Znwm(std::size_t size)
+{
+    void* block = SpareMemory::takeAtOnce(size);
+    return block ? block : allocate(size);
+}
+
+[[gnu::noinline]] static void freeUnsized(void* block)
 {
     if (block && hasUsualOperators)
         SpareMemory::giveBack(block, malloc_usable_size(block));
@@ -46,10 +54,12 @@ void __wrap__ZdlPv(void* block)
         __real__ZdlPv(block);
 }
 
+void __wrap__ZdlPv(void* block) { freeUnsized(block); }
+
 void __wrap__ZdlPvm(void* block, std::size_t size)
 {
-    if (block && SpareMemory::isSmall(size) && hasUsualOperators && hasUsualSizes) // without a look at the block
+    if (block && SpareMemory::isSmall(size) && hasUsualSizes) [[likely]] // without a look at the block
         SpareMemory::giveBack(block, SpareMemory::roundUp(size));
     else
-        __wrap__ZdlPv(block);
+        freeUnsized(block);
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <barrier>
 #include <thread>
 
 namespace {
@@ -50,5 +51,27 @@ TEST(SmallBlocks, serveTheNextRequestOfTheSameSize)
             std::free(block);
         }
     }).join();
+}
+
+TEST(SmallBlocks, stayWithTheirThreadHoweverManyThereAre)
+{
+    constexpr std::size_t size = Blocks::roundUp(64), threadCount = 100;
+    std::barrier allHaveGiven(threadCount);
+    std::atomic<std::size_t> ownCount = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (std::size_t i = 0; i < threadCount; ++i) {
+            threads.emplace_back([&] {
+                void* const block = std::malloc(size);
+                Blocks::giveBack(block, size);
+                allHaveGiven.arrive_and_wait();
+                void* const taken = Blocks::take(size);
+                ownCount += taken == block;
+                allHaveGiven.arrive_and_wait();
+                std::free(taken);
+            });
+        }
+    }
+    EXPECT_EQ(ownCount, threadCount);
 }
 #endif
