@@ -94,6 +94,8 @@ QEResult<bool> QETable::isOfOtherServer() const
 
 QECode QETable::locate()
 {
+    if (m_isLocated && !m_replacedPlace && m_place.qualifiers.empty()) // No database is named that could have changed.
+        return {};
     if (QETableInfo present = getPlaceOn(*m_connection); present.fillsInDatabase != m_place.fillsInDatabase) {
         std::optional<QETableInfo> replaced = m_place.fillsInDatabase ? std::optional(m_place) : std::nullopt;
         setPlace(std::move(present));

@@ -42,7 +42,7 @@ KTString chooseDisplayName(const KTString& name, const KTString& description)
 
 const DBDatabaseField* DBDatabaseField::of(const RDDatabaseFieldDefinition& field)
 {
-    return dynamic_cast<const DBDatabaseField*>(field.getColumn());
+    return castTo<DBDatabaseField>(field.getColumn());
 }
 
 KTString DBDatabaseField::getDisplayName() const { return getQualifiedName({.withTable = true}); }

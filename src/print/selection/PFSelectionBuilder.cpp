@@ -168,9 +168,13 @@ bool PFSelectionBuilder::step(const FLInstruction& instruction)
 
 void PFSelectionBuilder::compare(FLCompareOp comparison)
 {
-    Term right = pop();
-    Term left = pop();
-    push(Term::ofComparison(std::move(left), comparison, std::move(right), m_walks.letterCase));
+    if (m_stack.size() < 2) {
+        m_hasFailed = true;
+        return;
+    }
+    Term& left = m_stack.end()[-2];
+    left = Term::ofComparison(std::move(left), comparison, std::move(m_stack.back()), m_walks.letterCase);
+    m_stack.pop_back();
 }
 
 void PFSelectionBuilder::joinBranches()
@@ -245,12 +249,15 @@ DSPromptingVarValue makeSampleValue(RDPromptingVarFieldDefinition& field)
 Term PFSelectionBuilder::getParameterValue(RDPromptingVarFieldDefinition& field) const
 {
     const DSDataSourceParameters* parameters = m_walks.options.parameters;
-    DSPromptingVarValue sample = parameters ? DSPromptingVarValue() : makeSampleValue(field);
-    const DSPromptingVarValue* given = parameters ? parameters->findPromptingVarValue(field.getParameterId()) : &sample;
+    std::optional<DSPromptingVarValue> sample;
+    const DSPromptingVarValue* given = parameters ? parameters->findPromptingVarValue(field.getParameterId())
+                                                  : &sample.emplace(makeSampleValue(field));
     if (!given)
         return {};
 
     auto termOf = [&](auto bytes) { return Term::ofConstant(toFormulaValue(field.getValueType(), bytes)); };
+    if (given->getNValues() == 1 && given->getNRanges() == 0 && !field.allowsMultipleValues()) // as nearly always
+        return termOf(given->getValue(0));
     std::vector<Term> entries;
     for (std::size_t i = 0; i < given->getNValues(); ++i)
         entries.push_back(termOf(given->getValue(i)));

@@ -60,7 +60,7 @@ void RDSubreportObject::onLoaded()
 
 static RDReportDefinition* getReportOf(KTDoc* document)
 {
-    auto* subreport = dynamic_cast<RDReportDocument*>(document);
+    auto* subreport = castTo<RDReportDocument>(document);
     return subreport ? &subreport->getDefinition() : nullptr;
 }
 
