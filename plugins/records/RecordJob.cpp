@@ -275,12 +275,29 @@ std::vector<RecordJob::Line> RecordJob::joinLines(std::vector<Line> lines)
     return lines;
 }
 
-const std::vector<RecordJob::Line>& RecordJob::getRows(const QPFAreaRecord& area, const QPFSectionRecord& section)
+const std::vector<RecordJob::Line>& RecordJob::getRows(
+    const QPFAreaRecord& area, const QPFSectionRecord& section, RowsOfTable mode)
 {
-    const std::vector<Line>& lines = getLines(section);
-    if (lines.size() < 2 || !isHeader(area))
-        return lines;
-    return m_lines.at(&section).rows = joinLines(lines);
+    const std::vector<Line>* lines = &getLines(section);
+    if (area.kind == QPFAreaKind::details)
+        return *lines;
+    std::vector<Line>& rows = m_lines.at(&section).rows;
+    if (lines->size() > 1 && isHeader(area))
+        lines = &(rows = joinLines(*lines));
+    for (std::size_t i = 0; i < lines->size(); ++i) {
+        const Line& line = (*lines)[i];
+        auto isInTable = [&](const QPFObjectRecord* object) {
+            findColumn(area, section, line, *object, mode);
+            const auto place = m_places.find(object);
+            return place == m_places.end() || !place->second.isBehindTable;
+        };
+        if (std::ranges::all_of(line, isInTable))
+            continue;
+        if (lines != &rows)
+            lines = &(rows = *lines);
+        std::ranges::stable_partition(rows[i], isInTable);
+    }
+    return *lines;
 }
 
 // --- Columns
@@ -362,15 +379,24 @@ bool RecordJob::isAboveHeadings(const QPFAreaRecord& area, const Line& line)
     return false;
 }
 
+// As the headings of tiles do.
+static bool isAboveValue(const QPFObjectRecord& heading, const QPFSectionRecord& section)
+{
+    return std::ranges::any_of(section.objects, [&](const QPFObjectRecord* other) {
+        return other->kind == QPFObjectKind::field && other->top > heading.top
+            && other->left < heading.left + heading.width && other->left + other->width > heading.left;
+    });
+}
+
 std::optional<std::size_t> RecordJob::findColumn(const QPFAreaRecord& area, const QPFSectionRecord& section,
     const Line& line, const QPFObjectRecord& object, RowsOfTable rows)
 {
     using enum QPFAreaKind;
     if (area.kind == details || area.kind == pageFooter)
         return {};
-    const auto [entry, isNew] = m_columns.try_emplace(&object);
+    const auto [entry, isNew] = m_places.try_emplace(&object);
     if (!isNew)
-        return entry->second;
+        return entry->second.cell;
     const bool isValue = object.kind == QPFObjectKind::field && !isText(object.field->field->valueType);
     const bool isTotal = isValue
         && (!isHeader(area) || (area.kind == groupHeader && object.field->field->kind == QPFFieldKind::summary));
@@ -378,8 +404,8 @@ std::optional<std::size_t> RecordJob::findColumn(const QPFAreaRecord& area, cons
         || (rows == RowsOfTable::lines && isHeader(area) && isAboveHeadings(area, line));
     const QPFAreaRecord* table = isInTable ? findTable() : nullptr;
     if (table && table != &area)
-        entry->second = findColumnOf(object, *table, rows);
-    return entry->second;
+        entry->second = findPlace(object, isAboveValue(object, section) ? Line() : line, *table, rows);
+    return entry->second.cell;
 }
 
 static QPFAlignment getAlignment(const QPFObjectRecord& object)
@@ -407,23 +433,23 @@ std::vector<std::size_t> RecordJob::findCellsBelowHeadings(const Line& line) con
     return cells;
 }
 
-std::optional<std::size_t> RecordJob::findColumnOf(
-    const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable rows)
+RecordJob::Place RecordJob::findPlace(
+    const QPFObjectRecord& value, const Line& line, const QPFAreaRecord& table, RowsOfTable rows)
 {
     const bool isAtRight = getAlignment(value) == QPFAlignment::right;
-    std::pair best {false, std::numeric_limits<std::int64_t>::max()};
-    std::optional<std::size_t> found;
-    std::size_t cell = 0;
+    std::pair best {false, std::numeric_limits<std::int64_t>::min()};
+    const QPFObjectRecord* column = nullptr;
+    std::size_t found = 0, cell = 0, end = 0;
     for (const QPFSectionRecord* section : table.sections) {
         if (!mayBeShown(*section->format))
             continue;
         if (takeTurns(table))
             cell = 0;
         bool hasBlocks = false;
-        for (const Line& line : getDesignedLines(*section)) {
+        for (const Line& lineOfTable : getDesignedLines(*section)) {
             if (rows == RowsOfTable::lines)
                 cell = 0;
-            for (const QPFObjectRecord* object : line) {
+            for (const QPFObjectRecord* object : lineOfTable) {
                 hasBlocks |= hasOwnRows(*object);
                 if (hasOwnRows(*object))
                     continue;
@@ -431,14 +457,22 @@ std::optional<std::size_t> RecordJob::findColumnOf(
                 if (rating > best) {
                     best = rating;
                     found = cell;
+                    column = object;
                 }
-                ++cell;
+                end = std::max(end, ++cell);
             }
         }
         if (hasBlocks) // The next one begins a row.
             cell = 0;
     }
-    return found;
+    if (!column)
+        return {};
+    if (best.first)
+        return {found};
+    auto hasThisColumn = [&](const QPFObjectRecord* other) {
+        return other != &value && rateInColumn(getRect(*other), getRect(*column), isAtRight).first;
+    };
+    return std::ranges::any_of(line, hasThisColumn) ? Place {end, true} : Place {};
 }
 
 const QPFObjectFormatRecord& RecordJob::getFormat(const QPFObjectRecord& object) const

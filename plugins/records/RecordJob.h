@@ -93,8 +93,9 @@ protected:
     const std::vector<Line>& getDesignedLines(const QPFSectionRecord&);
     // The same without those that a handler hides for the current record. Call it only in writeSection().
     const std::vector<Line>& getLines(const QPFSectionRecord&);
-    // The same as rows of a table, in which a heading of several lines stands beside the others.
-    const std::vector<Line>& getRows(const QPFAreaRecord&, const QPFSectionRecord&);
+    // The same as rows of a table, in which a heading of several lines stands beside the others. Headings and totals
+    // that lie over or under no column follow the others, which so stay in theirs.
+    const std::vector<Line>& getRows(const QPFAreaRecord&, const QPFSectionRecord&, RowsOfTable);
 
     const QPFObjectFormatRecord& getFormat(const QPFObjectRecord&) const; // for the current record
     FieldValue readField(const QPFFieldReferenceRecord&) const;
@@ -127,7 +128,11 @@ private:
     // Whether the next line has the headings of columns, and this one those of several columns each.
     bool isAboveHeadings(const QPFAreaRecord&, const Line&);
     static std::vector<Line> joinLines(std::vector<Line>); // as rows of a table
-    std::optional<std::size_t> findColumnOf(const QPFObjectRecord& value, const QPFAreaRecord& table, RowsOfTable);
+    struct Place {
+        std::optional<std::size_t> cell;
+        bool isBehindTable = false; // since another of the line has the nearest column
+    };
+    Place findPlace(const QPFObjectRecord& value, const Line&, const QPFAreaRecord& table, RowsOfTable);
     void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;
 
     Run m_run;
@@ -139,5 +144,5 @@ private:
     };
 
     std::unordered_map<const QPFSectionRecord*, Lines> m_lines;
-    std::unordered_map<const QPFObjectRecord*, std::optional<std::size_t>> m_columns; // of headings and totals
+    std::unordered_map<const QPFObjectRecord*, Place> m_places; // of headings and totals
 };

@@ -110,7 +110,7 @@ private:
     void writeSection(
         const QPFAreaRecord& area, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
-        const std::vector<Line>& lines = getRows(area, section);
+        const std::vector<Line>& lines = getRows(area, section, RowsOfTable::records);
         bool hasBlocks = false;
         for (const Line& line : lines) {
             beginLine(area, section, line);

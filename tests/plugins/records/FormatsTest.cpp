@@ -264,6 +264,23 @@ TEST_F(Formats, aColumnWithoutHeadingOrTotalLeavesTheOthersInPlace)
             testing::StartsWith("\"Name\"\t\t\"Day\"\t\"Id\"\n"), testing::EndsWith("\"Last\"\t\t\t3.00\n")));
 }
 
+// Such as those of a column that was deleted, of pictures, or of boxes to tick.
+TEST_F(Formats, headingsAndTotalsWithoutColumnFollowTheOthers)
+{
+    price.put(u"Suppress", true);
+    for (const auto& [words, left] : {std::pair(u"Name", 0), std::pair(u"Price", 1440), std::pair(u"Day", 2880)})
+        placeText(u"PH", words, left);
+    place(u"D", u"{items.id}", 4320);
+    sized(section(u"RF")(u"AddSummaryFieldObject", u"{items.price}", +vxSTMaximum, 1440, 0));
+    for (const std::int32_t left : {2880, 4320})
+        sized(section(u"RF")(
+            u"AddSummaryFieldObject", u"{items.id}", left == 2880 ? +vxSTMinimum : +vxSTMaximum, left, 0));
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues),
+        testing::AllOf(
+            testing::StartsWith("\"Name\",\"Day\",,\"Price\"\r\n"), testing::EndsWith("\r\n1234.5,1,3\r\n")));
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Name\"\t\"Day\"\t\t\"Price\"\n"));
+}
+
 TEST_F(Formats, valuesStandBelowTheirHeadingsInSeparatedValues)
 {
     report(u"FormulaFields")(u"Add", u"Most", u"ToText(Maximum({items.price}), 1)");
