@@ -64,7 +64,7 @@ bool RowLayout::isCovered(std::size_t column, const TwipRect& rect, const Column
 }
 
 // An object whose cell is taken moves on, so that none is lost. But no text takes the cell of a total that lies under
-// the column's figures.
+// the column's figures, or that of the column's heading.
 std::vector<std::size_t> RowLayout::findColumns(const Objects& objects, const pages::Section& section,
     const pages::Object* subreport, const ColumnsOfRow* above) const
 {
@@ -80,7 +80,10 @@ std::vector<std::size_t> RowLayout::findColumns(const Objects& objects, const pa
     else
         overlapped = findOwnColumns(objects, section.kind, own);
     const bool isDetail = section.kind == pages::Section::Kind::detail;
+    Objects inOwnColumns;
     for (std::size_t i = 0; i < objects.size(); ++i) {
+        if (!isDetail && !m_wanted.keepsAlignment && overlapped[i])
+            inOwnColumns.push_back(objects[i]);
         // Without a column of its own, an object follows the one before.
         if (!m_wanted.keepsPositions && !isDetail && !overlapped[i])
             overlapped[i] = columns.empty() ? 0 : columns.back() + 1;
@@ -100,7 +103,9 @@ std::vector<std::size_t> RowLayout::findColumns(const Objects& objects, const pa
         if (!owner || rateIn(columns[i], *objects[i]) > rateIn(columns[i], *owner))
             owner = objects[i];
     }
-    std::erase_if(owners, [](const auto& owner) { return !isValue(*owner.second); });
+    std::erase_if(owners, [&](const auto& owner) {
+        return !isValue(*owner.second) && std::ranges::find(inOwnColumns, owner.second) == inOwnColumns.end();
+    });
     for (std::size_t i = 0; i < objects.size(); ++i) {
         const auto taken = owners.find(columns[i]);
         const bool liesBefore =

@@ -1219,6 +1219,15 @@ TEST_F(Worksheet, noTextPushesATotalOutOfItsColumn)
         EXPECT_EQ(read(type, "row(-1)"), "'for'|-0.125|'b'|3|'count'") << type;
 }
 
+TEST_F(Worksheet, aHeadingWithoutColumnMovesNoOther)
+{
+    price.put(u"Suppress", true);
+    for (const auto& [words, left] : {std::pair(u"Name", 0), std::pair(u"Price", 1440), std::pair(u"Day", 2880)})
+        placeText(u"PH", words, left);
+    options.put(u"ExcelMaintainRelativeObjectPosition", false);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "row(0)"), "'Name'|'Day'|'Price'");
+}
+
 // A sum is wider than the figures above it, and begins below those of another column.
 TEST_F(Worksheet, aWideTotalStaysBelowItsOwnFigures)
 {
