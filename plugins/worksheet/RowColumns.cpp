@@ -74,15 +74,14 @@ std::vector<std::size_t> RowLayout::findColumns(const Objects& objects, const pa
     if (!columns.empty())
         return columns;
     const Columns own = getColumns(subreport);
-    std::vector<std::optional<std::size_t>> overlapped(objects.size());
+    const std::vector<std::optional<std::size_t>> ownColumns = findOwnColumns(objects, section.kind, own);
+    std::vector<std::optional<std::size_t>> overlapped = ownColumns;
     if (m_wanted.keepsAlignment)
         std::ranges::transform(objects, overlapped.begin(), [&](auto* object) { return findOverlapped(*object, own); });
-    else
-        overlapped = findOwnColumns(objects, section.kind, own);
     const bool isDetail = section.kind == pages::Section::Kind::detail;
     Objects inOwnColumns;
     for (std::size_t i = 0; i < objects.size(); ++i) {
-        if (!isDetail && !m_wanted.keepsAlignment && overlapped[i])
+        if (ownColumns[i])
             inOwnColumns.push_back(objects[i]);
         // Without a column of its own, an object follows the one before.
         if (!m_wanted.keepsPositions && !isDetail && !overlapped[i])

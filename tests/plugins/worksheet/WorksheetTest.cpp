@@ -1225,7 +1225,9 @@ TEST_F(Worksheet, aHeadingWithoutColumnMovesNoOther)
     for (const auto& [words, left] : {std::pair(u"Name", 0), std::pair(u"Price", 1440), std::pair(u"Day", 2880)})
         placeText(u"PH", words, left);
     options.put(u"ExcelMaintainRelativeObjectPosition", false);
-    EXPECT_EQ(read(vxEFTExcelDataOnly, "row(0)"), "'Name'|'Day'|'Price'");
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel80Tabular})
+        EXPECT_EQ(read(type, "row(0)"), "'Name'|'Day'|'Price'") << type;
 }
 
 // A sum is wider than the figures above it, and begins below those of another column.
