@@ -1,6 +1,7 @@
 #include "plugins/documents/PageFormatJob.h"
 
 #include "platform/drawing/Font.h"
+#include "plugins/documents/PageParts.h"
 
 static PageFormatJob& pageJob(QPFJob* job) { return static_cast<PageFormatJob&>(*job); }
 
@@ -30,17 +31,34 @@ QPStatus QPFGetNthPageRangeW(QPFJob* job, std::uint16_t, std::uint32_t* first, s
     return QPStatus::ok;
 }
 
-static void addPage(QPFJob* job, const KTResult<pages::Page>& page)
+// The frame of a title may reach over the edge of a wide page's part, while its words stand on one side of that.
+static void dropWordsOfNeighbours(pages::Page& page)
+{
+    for (pages::Section& section : page.sections) {
+        for (pages::Object& object : section.objects) {
+            if (object.text.isEmpty() || (object.rect.left >= 0 && object.rect.right <= page.size.width))
+                continue;
+            if (const pages::Extent words = getTextExtent(object); isOnNeighbour(page, words.left, words.right))
+                object.text = {};
+        }
+    }
+}
+
+static void addPage(QPFJob* job, KTResult<pages::Page>& page)
 {
     if (page.failed())
         throw PluginError {u"A page could not be read."};
+    if (pageJob(job).pageWidth == pages::PageWidth::inParts)
+        dropWordsOfNeighbours(*page);
     pageJob(job).addPage(*page);
 }
 
 QPStatus QPFProcessMemPageW(QPFJob* job, std::uint32_t, std::uint16_t, const void* bytes, std::uint32_t size)
 {
     return PluginJob::guard(job, [&] {
-        addPage(job, pages::readPage({static_cast<const std::byte*>(bytes), size}, pageJob(job).pageWidth));
+        KTResult<pages::Page> page =
+            pages::readPage({static_cast<const std::byte*>(bytes), size}, pageJob(job).pageWidth);
+        addPage(job, page);
     });
 }
 

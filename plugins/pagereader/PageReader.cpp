@@ -301,17 +301,9 @@ KTCode PageReader::readObject(
     return success;
 }
 
-// A text or picture that reaches over the edge of a wide page's part belongs to the part where it begins, whose margin
-// shows its end. Only what is longer comes again.
 bool PageReader::isOnNeighbour(const TwipRect& rect) const
 {
-    if (m_width == PageWidth::whole)
-        return false;
-    const Twips edge = m_page.size.width;
-    const bool comesNext = rect.left >= edge - sliver && rect.right > edge;
-    const bool wasShown =
-        m_page.horizontalPage > 1 && rect.left < -sliver && rect.right <= std::max(m_page.margins.right, sliver);
-    return comesNext || wasShown;
+    return m_width == PageWidth::inParts && pages::isOnNeighbour(m_page, rect.left, rect.right);
 }
 
 // Lines, boxes and backgrounds go on at the edge of the next part. Returns false if this part has nothing of them.
@@ -349,6 +341,14 @@ KTCode PageReader::readPicture()
 }
 
 } // namespace
+
+bool isOnNeighbour(const Page& page, Twips left, Twips right)
+{
+    const Twips edge = page.size.width;
+    const bool comesNext = left >= edge - sliver && right > edge;
+    const bool wasShown = page.horizontalPage > 1 && left < -sliver && right <= std::max(page.margins.right, sliver);
+    return comesNext || wasShown;
+}
 
 KTResult<Page> readPage(std::span<const std::byte> bytes, PageWidth width) { return PageReader(bytes, width).read(); }
 

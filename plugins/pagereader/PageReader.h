@@ -11,6 +11,10 @@ namespace pages {
 // Whether the reader gets a wide page in parts. Each part leaves what begins at its right edge to the next one.
 enum class PageWidth : bool { inParts, whole };
 
+// A text or picture that reaches over the edge of a wide page's part belongs to the part where it begins, whose margin
+// shows its end. Only what is longer comes again.
+bool isOnNeighbour(const Page&, Twips left, Twips right);
+
 KTResult<Page> readPage(std::span<const std::byte>, PageWidth = PageWidth::inParts);
 
 // Reads a page whose sections are values. A page that emptyPage() returned gives its memory for the new one.

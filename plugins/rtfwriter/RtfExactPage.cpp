@@ -361,6 +361,11 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
         const std::string picture = writePicture(object, {rect.width(), rect.height()});
         return addTextBox(place, 0, "\\pard\\plain\\fs2 " + linkTo(object, picture) + "\\par\n");
     }
+    const pages::Extent words = getTextExtent(object);
+    // Some word processors move a text box that reaches beyond the paper.
+    auto isAtLeft = [](const pages::Paragraph& each) { return each.getShownAlignment() == vxLeftAlign; };
+    if (std::ranges::all_of(object.text.paragraphs, isAtLeft))
+        place.right = std::max(std::min(place.right, visible.right), std::min(place.right, words.right));
     const pages::Paragraph& first = object.text.paragraphs.front();
     const pages::Line& line = first.lines.front();
     const std::vector<pages::Paragraph> parts = cutByHeight(first);

@@ -173,11 +173,13 @@ TEST_F(Rtf, aTitleOnTheEdgeOfAWidePageIsWrittenOnce)
     const Twips edge = std::stoi(paper[1]) - 8000 - std::stoi(paper[2]);
     addText(u"RH", u"Ends there", {edge - 2000, 0, edge + 2, 240});
     addText(u"RH", u"Begins there", {edge - 2, 300, edge + 1500, 540});
+    addText(u"RH", u"Stands before", {edge - 3000, 600, edge + 2000, 840});
     addText(u"RH", u"Has no room there", {edge - 500, 900, edge + 2000, 1140});
     for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText, vxEFTHTML40}) {
         const std::string document = withoutSubstitutes(exportAs(type, "out"));
         EXPECT_EQ(countOf(document, "Ends there"), 1U) << type;
         EXPECT_EQ(countOf(document, "Begins there"), 1U) << type;
+        EXPECT_EQ(countOf(document, "Stands before"), 1U) << type;
         EXPECT_EQ(countOf(document, "Has no room there"), 2U) << type;
     }
     exportAs(vxEFTPortableDocFormat, "out.pdf");
