@@ -503,6 +503,9 @@ TEST(StoredQuery, runsAsAProcedure)
     }),
         "Ada 20");
     EXPECT_EQ(report.database.logon.getTableLogOnInfo(0)->names.server.toUtf8(), file.getPath());
+    connection.setAttributeValue(u"Server", u"elsewhere");
+    EXPECT_EQ(report.database.logon.getTableLogOnInfo(0)->names.server, u"elsewhere")
+        << "where a password would be sent";
 
     KTString text = connection.getConnection().getQueryDefinition();
     for (std::int32_t length = 0; length < text.getCharCount(); length += 26)

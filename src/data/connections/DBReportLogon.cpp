@@ -104,11 +104,10 @@ KTResult<DBReportLogon::LogOnInfo> DBReportLogon::getTableLogOnInfo(std::size_t 
     if (!connection.usesDriver(db::queryDriver))
         return LogOnInfo {connection.getDllName(), connection.getServerAndDatabaseName()};
 
-    // A stored query reports the database that it reads, with the values that the host has replaced.
+    // A stored query reports the database that it reads, with the values that replace its own.
     const DBConnectionInfo root(&TRY(connection.getQueryDefinition()).tables.front()->getConnection());
-    root.setLogOnInfo({connection.getAttributeValue(db::serverName), connection.getAttributeValue(db::databaseName),
-                          connection.getAttributeValue(db::userId)},
-        {});
+    const QELogon replaced = connection.getConnection().getLogon(); // as the query's driver reads it
+    root.setLogOnInfo({replaced.server, replaced.database, replaced.user}, {});
     return LogOnInfo {connection.getDllName(), root.getServerAndDatabaseName()};
 }
 
