@@ -49,6 +49,19 @@ TEST(Connection, sharesAnOpenSession)
     EXPECT_EQ(second->getTables()->front()->getName(), u"Elsewhere");
 }
 
+// Its links lead to all that the process has open.
+TEST(Connection, readsNoSystemFolderForAReport)
+{
+    auto root = plat::makeObject<QERoot>();
+    for (const char16_t* name : {u"Data File", u"PreQEDatabaseName", u"PreQEServerName", u"Database"}) {
+        auto connection = connect(*root, KTString(name) + u"=/proc/self/maps");
+        EXPECT_TRUE(connection->logOn().succeeded()) << "for the host";
+        connection->close();
+        QEMarkAsOfReport(connection->getLogonProperties());
+        EXPECT_EQ(connection->logOn(), qe::cannotOpen) << KTString(name).toUtf8();
+    }
+}
+
 // Several reports could otherwise use up the files of the process.
 TEST(Connection, isRefusedBeforeTheHostLacksFiles)
 {

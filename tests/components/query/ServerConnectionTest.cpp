@@ -9,6 +9,8 @@
 #include "query/run/QERunPlan.h"
 #include "query/stored/QEQueryDefinition.h"
 
+#include <pwd.h>
+
 namespace {
 
 class ServerConnection : public testing::Test {
@@ -772,6 +774,48 @@ TEST_F(ServerConnection, givesAReportFewSessions)
     connections.clear();
     EXPECT_EQ(ofQuery->logOn(), qe::cannotOpen);
     EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("more than 20 connections"));
+}
+
+static KTString writeQuery(QEConnectionInfo& connection)
+{
+    QEQueryDefinition definition {
+        .tables = {connection.makeCommandTable(u"c", u"select cast(name as varchar(9)) as name from pets")}};
+    definition.query->addResultField(&definition.tables.front()->addField(u"name", QEType::string, 20));
+    return definition.toText().take();
+}
+
+static QERef<QEConnectionInfo> makeQueryConnection(QERoot& root, const KTString& query, const KTString& text)
+{
+    const QERef<QEConnectionInfo> made = root.makeConnectionInfo();
+    made->setConnectionText(text);
+    made->setDriverName(QEGetQueryDriver()->getName());
+    made->setQueryDefinition(query);
+    QEMarkAsOfReport(made->getLogonProperties());
+    return made;
+}
+
+// The file says it twice, and still the host hasn't.
+TEST(StoredQuery, takesNothingOfAReportForTheHosts)
+{
+    const KTString own = KTString::fromUtf8(getpwuid(geteuid())->pw_name);
+    const struct {
+        const char16_t* inner;
+        KTString outer;
+        const char* failure;
+    } cases[] = {
+        {u"Driver=MariaDB Unicode;Server=localhost", u"Password=x;UserId=" + own,
+            "A report can't log on by the account of this process."},
+        {u"UID=joe", u"PreQEServerName=nowhere", "Data source name not found: nowhere"},
+        {u"UID=joe", u"DSN=nowhere", "Data source name not found: nowhere"},
+    };
+    for (const auto& [inner, outer, failure] : cases) {
+        auto root = plat::makeObject<QERoot>();
+        const QERef<QEConnectionInfo> connection = root->makeConnectionInfo();
+        connection->setDriverName(u"odbc");
+        connection->setConnectionText(inner);
+        EXPECT_TRUE(makeQueryConnection(*root, writeQuery(*connection), outer)->logOn().failed());
+        EXPECT_EQ(KTString(plat::takeErrorDescription().view()).toUtf8(), failure);
+    }
 }
 
 TEST_F(ServerConnection, takesTheTableThatTheServerWouldTake)
