@@ -6,6 +6,7 @@
 #include "query/QEAliasNames.h"
 #include "query/QERoot.h"
 #include "query/drivers/QELogonPage.h"
+#include "query/stored/QEQueryDefinition.h"
 
 #include <unordered_set>
 
@@ -201,8 +202,10 @@ void QEConnectionInfo::noteOwnSQL()
 
 QESessionOwner* QEConnectionInfo::getSessionOwner() const
 {
-    const QEDriver* driver = m_owner->hasOwnSQL ? m_root->findDriver(m_driverName) : nullptr;
-    return driver && driver->keepsTraces() ? m_owner.get() : nullptr;
+    const QEDriver* driver = m_root->findDriver(m_driverName);
+    // The connections of a stored query are those of the report that has opened it.
+    const bool isOwn = driver && (driver == QEGetQueryDriver() || (m_owner->hasOwnSQL && driver->keepsTraces()));
+    return isOwn ? m_owner.get() : nullptr;
 }
 
 // Each query asks this, and properties hardly ever change.

@@ -794,6 +794,29 @@ static QERef<QEConnectionInfo> makeQueryConnection(QERoot& root, const KTString&
     return made;
 }
 
+// Another report may have the same stored query, and temporary tables.
+TEST_F(ServerConnection, readsAStoredQueryForOneReport)
+{
+    run(u"create table pets as select 'Rex' as name");
+    const KTString text = writeQuery(*connection);
+    std::vector<QERef<QEConnectionInfo>> queries;
+    std::string names;
+    for (int i = 0; i < 2; ++i) {
+        const auto owner = plat::makeObject<QESessionOwner>(); // which each report has
+        queries.push_back(makeQueryConnection(*root, text, u""));
+        queries.back()->setOwner(owner);
+        names += read(*queries.back()->getTables()->front());
+        const QERef<QEConnectionInfo> own = connect(DatabaseServer::postgreSql().getConnectionText());
+        own->setOwner(owner);
+        expectRows(own->makeCommandTable(u"c",
+                       u"create temporary table if not exists pg_temp.pets as select 'Cat' as name; select cast(1 as "
+                       u"int) as n"),
+            "1 ");
+        names += read(*queries.back()->getTables()->front());
+    }
+    EXPECT_EQ(names, "Rex Cat Rex Cat ");
+}
+
 // The file says it twice, and still the host hasn't.
 TEST(StoredQuery, takesNothingOfAReportForTheHosts)
 {
