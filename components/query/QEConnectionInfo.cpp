@@ -106,7 +106,7 @@ QELogon QEConnectionInfo::getLogon() const
             logon.dataObject = *interface;
     }
     if (KTString text = getQueryDefinition(); !text.isEmpty())
-        logon.storedQuery = {std::move(text), m_root.get(), m_reportFolder, m_owner.get()};
+        logon.storedQuery = {std::move(text), m_root.get(), m_reportFolder, m_owner.get(), m_matchesUser};
     const QEDriver* driver = m_root->findDriver(m_driverName);
     if (driver && driver->usesFiles()) {
         const KTString path = logon.database.isEmpty() ? logon.server : logon.database;

@@ -817,6 +817,14 @@ TEST_F(ServerConnection, readsAStoredQueryForOneReport)
     EXPECT_EQ(names, "Rex Cat Rex Cat ");
 }
 
+TEST_F(ServerConnection, readsAStoredQueryAsItsUser)
+{
+    const KTString text = writeQuery(*connection);
+    const QERef<QEConnectionInfo> query = makeQueryConnection(*root, text, u"");
+    EXPECT_TRUE(query->logOn(false).succeeded()) << "with the session that is open";
+    EXPECT_EQ(query->logOn(true), qe::logonRefused);
+}
+
 // The file says it twice, and still the host hasn't.
 TEST(StoredQuery, takesNothingOfAReportForTheHosts)
 {
