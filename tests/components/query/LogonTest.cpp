@@ -25,6 +25,8 @@ TEST(Logon, readsTheNamesOfDriversAndReports)
         {u"Data File=\"C:\\my \"\"data\"\".db\"; PreQEServerType=Access", "= =C:\\my \"data\".db  "},
         {u"PreQEConnectionString={DSN=a;Port=1};PreQEServerName=b", "DSN=b =   Port=1"},
         {u"PreQEConnectionString={DSN=a;UID=joe;PWD=x};UID={};PWD=;DSN=b", "DSN=b = joe x"},
+        {u"PreQEConnectionString={Dictionary Location=a;Port=1};PreQEServerName=b", "=b =   Port=1"},
+        {u"PreQEConnectionString={PreQEServerName=a;UserId=joe;Password=x};Server=b;UID=ann;PWD=y", "Server=b = ann y"},
         {u"DSN=a;SSLPassword=p;Session Password=q", "DSN=a =   SSLPassword=p"},
         {u";;=x;nothing;DSN=a", "DSN=a =  "},
         {u"\r\n  Server = host ;\r\n\tDatabase = my shop ;\n  Port\t=\n1;\n UID = joe ;PWD={ x } \n;\n",
