@@ -252,11 +252,13 @@ static KTCode mergeConnectionProperties(const DBConnectionInfo& current, const D
         source = &TRY(current.getQueryDefinition()).tables.front()->getConnection();
     if (!connection.usesDriver(source->getDriverName()))
         return success;
-    for (const auto& property : source->getLogonProperties().getProperties()) {
+    const QERef<QEPropertyBag> others = source->getLogonProperties().copy();
+    QELogon::followGiven(*others, connection.getLogonProperties());
+    for (const auto& property : others->getProperties()) {
         // A data object would take the place of the server.
         if (!(property->getFlags() & qe::internalProperty)
             && !connection.getLogonProperties().find(property->getName()))
-            connection.getLogonProperties().add(property->copy());
+            connection.getLogonProperties().add(property);
     }
     return success;
 }

@@ -224,6 +224,24 @@ TEST(StoredQuery, givesNoPasswordToSeveralServers)
     EXPECT_THAT(lastError(codes::connectionOpenFailed), testing::HasSubstr("reads several servers"));
 }
 
+TEST(StoredQuery, movesToTheServerThatTheHostNames)
+{
+    DataReport report;
+    const DBConnectionInfo former = report.connect(getServerShop());
+    QEQueryDefinition definition {.tables = {former.getConnection().findTable(u"orders").take()}};
+    definition.query->addResultField(definition.tables.front()->findField(u"id"));
+    former.setAttributeValue(u"Dictionary Location", u"nowhere.invalid");
+    const DBConnectionInfo query = report.database.makeConnectionInfo();
+    ASSERT_EQ(query.setUpQueryConnection(definition), success);
+    query.setLogOnInfo({.server = u"127.0.0.1", .user = u"tester"}, u"secret");
+    ASSERT_EQ(report.database.addConnectionTables(query), success);
+
+    const DBConnectionInfo target = report.connect(getServerShop());
+    target.setLogOnInfo({.server = u"127.0.0.1"}, u"secret");
+    EXPECT_EQ(report.database.relocateTable(u"Query", u"orders", target), success);
+    EXPECT_EQ(target.getConnection().getLogon().server, u"127.0.0.1");
+}
+
 TEST(QueryEngineErrors, carryTheDriversMessages)
 {
     const struct {
