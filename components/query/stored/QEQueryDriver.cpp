@@ -111,6 +111,26 @@ private:
     QEDialect m_dialect {.takesSQL = false};
 };
 
+// A connection text beside the definition names the whole place. No port or data source of the definition stays then.
+static void replacePlace(QEPropertyBag& properties, const QELogon& logon)
+{
+    std::vector<KTString> former;
+    for (const auto& property : properties.getProperties()) {
+        const KTString name = property->getName();
+        auto isIt = [&name](std::u16string_view each) { return name.equalsNoCase(each); };
+        if (QEIsPlaceKeyword(name) || isIt(u"DSN") || isIt(u"FILEDSN") || isIt(u"PreQEConnectionString"))
+            former.push_back(name);
+    }
+    for (const KTString& name : former)
+        (void)properties.remove(name);
+    const std::uint32_t flags = logon.isPlaceOfReport ? qe::ofReportFile : 0;
+    properties.set(logon.serverKeyword, logon.server.view(), flags);
+    for (const auto& [name, value] : logon.options) {
+        if (QEIsPlaceKeyword(name))
+            properties.set(name, value.view(), flags);
+    }
+}
+
 class QueryDriver final : public QEDriver {
     std::u16string_view getName() const override { return u"vxdb_query.dll"; }
     std::u16string_view getServerType() const override { return u"Query"; }
@@ -140,6 +160,8 @@ class QueryDriver final : public QEDriver {
         }
         for (const auto& table : tables) {
             QEPropertyBag& properties = table->getConnection().getLogonProperties();
+            if (!logon.serverKeyword.isEmpty())
+                replacePlace(properties, logon);
             for (const auto& [name, value, isOfReport] : replaced) {
                 if (!value.isEmpty())
                     QELogon::followChange(properties, properties.set(name, value, isOfReport ? qe::ofReportFile : 0));

@@ -825,6 +825,21 @@ TEST_F(ServerConnection, readsAStoredQueryAsItsUser)
     EXPECT_EQ(query->logOn(true), qe::logonRefused);
 }
 
+// Otherwise its password could go to another port of the server that it names.
+TEST_F(ServerConnection, findsAStoredQuerysServerAsTheHostSays)
+{
+    for (const char* place :
+        {"Port=1", "PreQEConnectionString={Port=1;Dictionary Location=nowhere.invalid}", "DSN=x"}) {
+        const QERef<QEConnectionInfo> former =
+            connect(std::string("Driver=PostgreSQL Unicode;Servername=127.0.0.1;") + place);
+        const QERef<QEConnectionInfo> query = makeQueryConnection(*root, writeQuery(*former), u"");
+        EXPECT_TRUE(query->logOn().failed());
+        QEReadConnectionText(
+            KTString::fromUtf8(DatabaseServer::postgreSql().getConnectionText()), query->getLogonProperties());
+        EXPECT_TRUE(query->logOn(true).succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
+    }
+}
+
 // The file says it twice, and still the host hasn't.
 TEST(StoredQuery, takesNothingOfAReportForTheHosts)
 {
