@@ -41,7 +41,11 @@ static QERef<QEConnectionInfo> makeConnection(const OlapConnectionText& text)
         properties += QEQuoteConnectionValue(value) + u";";
     }
     connection->setConnectionText(properties);
-    QEMarkAsOfReport(connection->getLogonProperties());
+    // Only DATASOURCE is shown to the user, who is asked for the password.
+    QEPropertyBag& logon = connection->getLogonProperties();
+    if (const QEProperty* source = logon.find(isFile ? u"Data File" : u"DSN"))
+        QELogon::followChange(logon, *source);
+    QEMarkAsOfReport(logon);
     return connection;
 }
 

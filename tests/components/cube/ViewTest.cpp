@@ -271,6 +271,12 @@ TEST(CubeSession, saysWhatIsWrongWithADescription)
     EXPECT_EQ(OlapSession::open(u"olap:sqlite:;DATASOURCE=x;CUBE=/dev/zero").code(), codes::olapConnectionFailed);
 }
 
+TEST(CubeSession, readsTheDataSourceThatTheUserIsShown)
+{
+    const TestCube cube;
+    EXPECT_TRUE(OlapSession::open(cube.getConnectionText() + u";PreQEDatabaseName=elsewhere").succeeded());
+}
+
 TEST(CubeSession, passesOnWhyTheDatabaseCannotReadTheTable)
 {
     const TestCube cube("CREATE VIEW broken AS SELECT * FROM missing",
