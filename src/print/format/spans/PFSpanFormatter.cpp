@@ -91,7 +91,7 @@ bool PFSpanningObject::startsIn(const PFFormattedSection& section) const
         return false;
     if (isHorizontal)
         return start.point.y >= partTop;
-    return end.section != start.section || extendsToBottom || end.point.y >= partTop;
+    return end.section != start.section || extendsToBottom || end.point.y > partTop || start.point.y >= partTop;
 }
 
 bool PFSpanningObject::endsIn(const PFFormattedSection& section) const
