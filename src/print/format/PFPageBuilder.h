@@ -35,6 +35,7 @@ public:
         Twips widthOnPaper = bodySize.width; // A subreport's frame may stick out of the paper.
         Twips seenWidth = bodySize.width; // These two are described at PFObjectRequest.
         Twips paperWidth = bodySize.width;
+        bool mayHaveMoreSheets = false;
         Twips wholeHeight = bodySize.height; // what a subreport would have on a page of its own
         bool mayBeAtTop = true; // false for a subreport that begins further down the main report's page
         bool mayMoveFirstGroup = false; // for such a subreport, which then begins on the next page as a whole

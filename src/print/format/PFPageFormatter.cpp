@@ -11,8 +11,13 @@
 #include "query/run/QEQueryBurst.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
+#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
+#include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDArea.h"
 #include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 using Start = PFPageStartInfoList::Start;
 
@@ -116,6 +121,21 @@ KTCode PFPageFormatter::tryOnlyPage(const Start& start)
     return success;
 }
 
+// Whether an object may be too wide for one sheet, and so bring others beside it.
+static bool mayHaveMoreSheets(const RDReportDefinition& report)
+{
+    return std::ranges::any_of(report.getSections(), [](const RDSection* section) {
+        return std::ranges::any_of(section->getObjects(), [=](const auto& object) {
+            return isA<RDGridObject>(*object)
+                || (object->getRect().right > section->getWidth()
+                    && (isA<RDAnalysisObject>(*object) || isA<RDOleObject>(*object)
+                        || isA<RDBlobFieldObject>(*object)));
+        });
+    }) || std::ranges::any_of(report.getSubreportObjects(), [](const RDSubreportObject* subreport) {
+        return mayHaveMoreSheets(*subreport->getSubreportDefinition());
+    });
+}
+
 KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
 {
     const DSPhase ofPage = start->pageNumber == 1 ? DSPhase::firstPage : DSPhase::laterPage;
@@ -128,6 +148,7 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
     const RDReportPage& sheet = m_dataSource.getDefinitionInterface().getDefinition().page;
     setup.seenWidth += std::max(sheet.getMargins().right - outsideOfPrinters, 0);
     setup.paperWidth += std::max(sheet.getMargins().right, 0);
+    setup.mayHaveMoreSheets = mayHaveMoreSheets(m_info.getDocument().getDefinition());
     setup.isCountOnly = pass == Pass::count;
     setup.isTotalPageCountKnown = m_info.isLastPageKnown();
     if (pass == Pass::onlyPage) {

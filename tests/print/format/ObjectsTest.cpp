@@ -1,6 +1,7 @@
 // What sections show: texts, lines and boxes, subreports, and objects beyond the right edge of the page.
 #include "print/format/TestPages.h"
 #include "print/format/objects/PFFormattedSubReportObject.h"
+#include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
 
 #include <gtest/gtest.h>
 
@@ -236,6 +237,35 @@ page 1
     Text at 0,240 size 4600x240 ": one two three four five six seven eight nine ten"
     Text at 4600,240 size 1100x240 "international"
 )");
+}
+
+// A picture brings the second sheet. Without one, the heading is pulled onto the paper.
+TEST(Texts, beyondTheEdgeStayForTheSecondSheet)
+{
+    const DataFile data("create table t (name varchar(99), p blob); insert into t values ('international', null)");
+    for (const bool hasPicture : {false, true}) {
+        TestPages run(data, {4000, 9 * line});
+        RDSection& details = run.use(run.report.details());
+        addText(run, run.report, u"t.name", {4500, 0, 4600, line});
+        if (hasPicture)
+            run.report.definition.insertObject(
+                std::make_unique<RDBlobFieldObject>(details, run.field(u"p")), details, {4500, line, 5500, 2 * line});
+        EXPECT_THAT(
+            run.dump(), testing::HasSubstr(hasPicture ? "Text at 4500,0 size 1206x" : "Text at 2906,0 size 1094x"));
+    }
+}
+
+// Otherwise a heading that no sheet shows would make its section many lines high.
+TEST(Texts, breakNoWordWhereNobodySeesThem)
+{
+    const DataFile data("create table t (name varchar(99)); insert into t values ('international')");
+    for (const Twips left : {3900, 4500}) {
+        TestPages run(data, {4000, 9 * line});
+        run.put(
+            run.report.details(), u"'a value that fills its whole frame, which a host has sized'", {0, 0, 3900, line});
+        addText(run, run.report, u"t.name", {left, 0, left + 200, line});
+        EXPECT_THAT(run.dump(), testing::HasSubstr("\":\" \"international\"")) << left;
+    }
 }
 
 // The objects before it have room on their left.
@@ -517,7 +547,7 @@ TEST(Fields, beyondTheEdgeOfThePaperStayThere)
     EXPECT_EQ(linesWith(run.dump(), {"Field"}), R"(
     Field at 2258,0 size 1242x240 right "1,234,567.00"
     Field at 4000,0 size 500x240 right "1,234,567.00"
-    Field at 4500,0 size 500x240 right "1,234,567.00"
+    Field at 4500,0 size 1242x240 right "1,234,567.00"
 )");
 }
 

@@ -88,6 +88,15 @@ std::pair<Twips, Twips> PFFormattedReportObject::findRoomBeside(
     return {first, last};
 }
 
+PFObjectRequest::Sheet PFObjectRequest::findSheet(Twips left) const
+{
+    if (left < sectionWidth)
+        return {0, sectionWidth};
+    const Twips width = std::max(sectionLeft + sectionWidth, 1);
+    const Twips begin = left - (left - sectionWidth) % width;
+    return {begin, begin + width};
+}
+
 // What begins beyond the edge stays there: it is left out, or another sheet shows it.
 void PFFormattedReportObject::takeFreeRoom(const PFObjectRequest& request, AlignedEdge edge)
 {
@@ -100,10 +109,10 @@ void PFFormattedReportObject::takeFreeRoom(const PFObjectRequest& request, Align
         takeNeededWidth();
     const TwipRect wanted = getSeenRect();
     const bool isBeyondEdge = frame.left >= request.sectionWidth;
-    const Twips begin = isBeyondEdge ? request.sectionWidth : 0;
-    first = std::max(first, begin + wanted.left - left); // so that the frame doesn't stick out
+    const PFObjectRequest::Sheet sheet = request.findSheet(frame.left);
+    first = std::max(first, sheet.begin + wanted.left - left); // so that the frame doesn't stick out
 
-    const Twips usualEnd = std::max(request.sectionWidth, frame.right);
+    const Twips usualEnd = std::max(sheet.end, frame.right);
     std::array ends {std::min(usualEnd, request.seenWidth), request.seenWidth, request.paperWidth, usualEnd};
     if (edge == AlignedEdge::stays || isBeyondEdge)
         ends.fill(usualEnd);

@@ -39,6 +39,12 @@ struct PFObjectRequest {
     // that most printers leave blank.
     Twips seenWidth = INT32_MAX;
     Twips paperWidth = INT32_MAX;
+    bool mayHaveMoreSheets = false; // beside the first, for what is too wide for one
+    struct Sheet {
+        Twips begin;
+        Twips end;
+    };
+    Sheet findSheet(Twips left) const; // on which an object begins there
     const PFGridValue* gridValue = nullptr; // set for the objects in a grid
     const KTString* labelText = nullptr; // set for a label of an OLAP grid, which shows it in place of its own text
 

@@ -35,7 +35,7 @@ private:
         Twips word; // the longest
         Twips whole;
     };
-    bool makeRoomAtEdge(const PFObjectRequest&, Needs, Twips end, bool isAtLeft);
+    bool makeRoomAtEdge(const PFObjectRequest&, Needs, PFObjectRequest::Sheet, bool isAtLeft);
     void fitTurnedFrame(RDScriptTextLayout&, const PFObjectRequest&);
     void fillCutValues(RDScriptTextLayout&, RDTextContent&, std::span<const RDTextObject::Range> values) const;
 
