@@ -686,6 +686,19 @@ page 2
 )");
 }
 
+TEST(Spans, thatBeginInAColumnKeepTheirTopBesideTheNext)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 5 * line});
+    run.report.definition.settings.reportKind = RDReportKind::multiColumn;
+    run.report.definition.reportInformation = {{}, {}, 2500, 0, 0, 0, RDReportInformation::Direction::downThenAcross};
+    run.report.definition.reportInformation.formatsGroupsInColumns = true;
+    RDSection& header = run.use(run.report.header(run.group(u"g")));
+    run.put(run.report.details(), run.field(u"name"));
+    run.putBox(header, {{100, 50}, &run.use(run.report.reportFooter()), {2000, 100}});
+    EXPECT_EQ(run.page(1)->getBoxSpans().front().rect, (TwipRect {100, 50, 2000, 5 * line})) << run.dump();
+}
+
 // The design makes room for a plain border, but not for one that comes with some records.
 TEST(Borders, fromFormulasAreWholeAtTheSectionsEdges)
 {

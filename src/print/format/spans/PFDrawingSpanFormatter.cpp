@@ -300,7 +300,8 @@ void PFDrawingSpanFormatter::passColumn(const PFFormattedSection& section)
         return;
     for (OpenSpan& open : m_open) {
         if (open.object->reachesAcrossColumns()) {
-            open.span.rect.top = std::min(open.span.rect.top, section.y);
+            if (!open.object->start.section->usesColumnLayout()) // or else it begins in the middle of its column
+                open.span.rect.top = std::min(open.span.rect.top, section.y);
             open.lowest = std::max(open.lowest, section.getBottom());
         }
     }
