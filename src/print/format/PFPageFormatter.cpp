@@ -17,7 +17,6 @@
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDArea.h"
 #include "reportdef/reportobj/sections/RDSection.h"
-#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 using Start = PFPageStartInfoList::Start;
 
@@ -131,8 +130,8 @@ static bool mayHaveMoreSheets(const RDReportDefinition& report)
                     && (isA<RDAnalysisObject>(*object) || isA<RDOleObject>(*object)
                         || isA<RDBlobFieldObject>(*object)));
         });
-    }) || std::ranges::any_of(report.getSubreportObjects(), [](const RDSubreportObject* subreport) {
-        return mayHaveMoreSheets(*subreport->getSubreportDefinition());
+    }) || std::ranges::any_of(report.getSubreportDefinitions(), [](const RDReportDefinition* subreport) {
+        return mayHaveMoreSheets(*subreport);
     });
 }
 

@@ -867,6 +867,17 @@ TEST(Subreports, continueOverPagesWithTheirOwnNumbers)
     EXPECT_EQ(run.texts(), "c1 1/1 c2 1/1 c3 1/1 c4 1/1 c5 1/1 C c1 1/2 c2 1/2 C | c3 2/2 c4 2/2 c5 2/2");
 }
 
+// As in a damaged file.
+TEST(Subreports, withoutAReportAreAnError)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values (char(97)); create table s (name "
+                        "varchar(9), item varchar(9))");
+    TestPages run(data, {5000, 9 * line});
+    run.putSubreport(run.report.reportHeader(), data, {0, 0, 2000, line}).object.setChildDocumentId(99);
+    std::uint32_t number = 1;
+    EXPECT_TRUE(PFPageFormatter(run.startAnew()).getPage(number).failed());
+}
+
 TEST(Subreports, shareVariablesOnceEvenIfTheyMove)
 {
     for (const bool isCondition : {false, true}) {
