@@ -417,10 +417,10 @@ void RowLayout::paintBehind(xls::Block& block, std::vector<CellSource> sources, 
     TwipRect row;
     for (const CellSource& source : sources)
         row = row.unionWith(findWords(*source.object));
+    std::erase_if(sources, [](const CellSource& source) { return hasOnlyBlanks(*source.object); });
     auto paintAround = [&](const TwipRect& rect, const pages::Border& border) {
         auto standsOnIt = [&](const CellSource& source) {
-            return !source.object->rect.intersectionWith(rect).isEmpty() && !hasOnlyBlanks(*source.object)
-                && liesIn(findWords(*source.object), rect);
+            return !source.object->rect.intersectionWith(rect).isEmpty() && liesIn(findWords(*source.object), rect);
         };
         const bool isAtSide = row.top >= rect.top && row.bottom <= rect.bottom;
         if (border.background == pages::noColour || (!isAtSide && std::ranges::none_of(sources, standsOnIt)))

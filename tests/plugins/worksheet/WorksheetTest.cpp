@@ -1988,6 +1988,19 @@ TEST_F(Worksheet, aTextStaysOnItsColourInTables)
     EXPECT_EQ(read(vxEFTExcel80Tabular, "width('until 1 September') > 1600"), "True");
 }
 
+// As a free day of a calendar does.
+TEST_F(Worksheet, aBlankTextKeepsTheColourBehindIt)
+{
+    details()(u"AddBoxObject", 0, 0, 2800, 240).put(u"FillColor", 0x604020);
+    report(u"FormulaFields")(u"Add", u"Blank", u"' '");
+    price.put(u"Suppress", true);
+    place(u"D", u"{@Blank}", 1440);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular,
+                  "[book.xf_list[sheet.cell_xf_index(0, column)].background.fill_pattern for column in (0, 1)]"),
+        "[1, 1]");
+}
+
 TEST_F(Worksheet, textsAboveNarrowColumnsAreWholeAndReadable)
 {
     section(u"PH").put(u"Height", 1200);
