@@ -357,9 +357,12 @@ bool RecordJob::areHeadings(
         if (getLength(other) >= (last && area.kind == QPFAreaKind::pageHeader ? getLength(last) : 1))
             last = other;
     }
-    // In a row for each area, the other lines of that section are no headings of columns.
+    // In a row for each area, only what stands above such headings is one, too. A page header has a single row.
+    const Line& longest = getLongestLine(section);
+    const bool hasRows = area.kind != QPFAreaKind::pageHeader
+        && std::ranges::all_of(longest, [](auto* object) { return showsText(*object); });
     return last == &section
-        && (rows == RowsOfTable::lines || std::ranges::find(line, getLongestLine(section).front()) != line.end());
+        && (rows == RowsOfTable::lines || hasRows || std::ranges::find(line, longest.front()) != line.end());
 }
 
 bool RecordJob::isAboveHeadings(const QPFAreaRecord& area, const Line& line)
@@ -388,6 +391,28 @@ static bool isAboveValue(const QPFObjectRecord& heading, const QPFSectionRecord&
     });
 }
 
+static QPFAlignment getAlignment(const QPFObjectRecord& object)
+{
+    const QPFAlignment given = object.format->alignment.value;
+    const bool isNumber = object.kind == QPFObjectKind::field && isNumeric(object.field->field->valueType);
+    return given != QPFAlignment::byType ? given : isNumber ? QPFAlignment::right : QPFAlignment::left;
+}
+
+std::vector<std::size_t> RecordJob::findLabels(const Line& texts, const Line& line)
+{
+    auto getSide = [](const QPFObjectRecord* text) {
+        const QPFAlignment alignment = getAlignment(*text);
+        return alignment == QPFAlignment::centred ? TextSide::middle
+            : alignment == QPFAlignment::right    ? TextSide::right
+                                                  : TextSide::left;
+    };
+    if (line.size() < 2
+        || !std::ranges::all_of(line, [](auto* object) { return object->kind == QPFObjectKind::field; }))
+        return {};
+    return findHeadings(
+        texts, line, [](const QPFObjectRecord* object) { return getRect(*object); }, getSide);
+}
+
 std::optional<std::size_t> RecordJob::findColumn(const QPFAreaRecord& area, const QPFSectionRecord& section,
     const Line& line, const QPFObjectRecord& object, RowsOfTable rows)
 {
@@ -403,34 +428,49 @@ std::optional<std::size_t> RecordJob::findColumn(const QPFAreaRecord& area, cons
     const bool isInTable = isTotal || areHeadings(area, section, line, rows)
         || (rows == RowsOfTable::lines && isHeader(area) && isAboveHeadings(area, line));
     const QPFAreaRecord* table = isInTable ? findTable() : nullptr;
+    Place& place = entry->second;
     if (table && table != &area)
-        entry->second = findPlace(object, isAboveValue(object, section) ? Line() : line, *table, rows);
-    return entry->second.cell;
+        place = findPlace(object, isAboveValue(object, section) ? Line() : line, *table, rows);
+    else if (isHeader(area) && object.kind == QPFObjectKind::field)
+        place.cell = findColumnOfLabel(area, section, line, object, rows);
+    return place.cell;
 }
 
-static QPFAlignment getAlignment(const QPFObjectRecord& object)
+std::optional<std::size_t> RecordJob::findColumnOfLabel(const QPFAreaRecord& area, const QPFSectionRecord& section,
+    const Line& line, const QPFObjectRecord& value, RowsOfTable rows)
 {
-    const QPFAlignment given = object.format->alignment.value;
-    const bool isNumber = object.kind == QPFObjectKind::field && isNumeric(object.field->field->valueType);
-    return given != QPFAlignment::byType ? given : isNumber ? QPFAlignment::right : QPFAlignment::left;
+    const std::vector<Line>& lines = getDesignedLines(section);
+    const auto below =
+        std::ranges::upper_bound(lines, value.top, {}, [](const Line& other) { return other.front()->top; });
+    if (below == lines.end() || !std::ranges::all_of(*below, [](auto* object) { return showsText(*object); }))
+        return {};
+    const std::vector<std::size_t> labels = findLabels(*below, line);
+    const auto index = static_cast<std::size_t>(std::ranges::find(line, &value) - line.begin());
+    return index < labels.size() ? findColumn(area, section, *below, *(*below)[labels[index]], rows) : std::nullopt;
 }
 
 std::vector<std::size_t> RecordJob::findCellsBelowHeadings(const Line& line) const
 {
-    auto getSide = [](const QPFObjectRecord* text) {
-        const QPFAlignment alignment = getAlignment(*text);
-        return alignment == QPFAlignment::centred ? TextSide::middle
-            : alignment == QPFAlignment::right    ? TextSide::right
-                                                  : TextSide::left;
-    };
-    if (line.size() < 2
-        || !std::ranges::all_of(line, [](auto* object) { return object->kind == QPFObjectKind::field; }))
-        return {};
-    std::vector<std::size_t> cells = findHeadings(
-        textsAbove.texts, line, [](const QPFObjectRecord* object) { return getRect(*object); }, getSide);
+    std::vector<std::size_t> cells = findLabels(textsAbove.objects, line);
     for (std::size_t& cell : cells)
         cell = textsAbove.cells[cell];
     return cells;
+}
+
+std::size_t RecordJob::findCellBelow(const PlacedObjects& above, const QPFObjectRecord& object)
+{
+    constexpr std::size_t mostObjects = 300; // a damaged report may pile up many more
+    const bool isAtRight = getAlignment(object) == QPFAlignment::right;
+    std::pair best {true, std::numeric_limits<std::int64_t>::min()};
+    std::size_t cell = 0;
+    for (std::size_t i = 0; i < above.objects.size() && above.objects.size() <= mostObjects; ++i) {
+        const std::pair rating = rateInColumn(getRect(object), getRect(*above.objects[i]), isAtRight);
+        if (rating >= best) { // the nearest line comes last
+            best = rating;
+            cell = above.cells[i];
+        }
+    }
+    return cell;
 }
 
 RecordJob::Place RecordJob::findPlace(
@@ -440,19 +480,26 @@ RecordJob::Place RecordJob::findPlace(
     std::pair best {false, std::numeric_limits<std::int64_t>::min()};
     const QPFObjectRecord* column = nullptr;
     std::size_t found = 0, cell = 0, end = 0;
+    PlacedObjects above;
     for (const QPFSectionRecord* section : table.sections) {
         if (!mayBeShown(*section->format))
             continue;
-        if (takeTurns(table))
+        if (takeTurns(table)) {
             cell = 0;
+            above = {};
+        }
         bool hasBlocks = false;
         for (const Line& lineOfTable : getDesignedLines(*section)) {
+            PlacedObjects placed = above;
             if (rows == RowsOfTable::lines)
                 cell = 0;
             for (const QPFObjectRecord* object : lineOfTable) {
                 hasBlocks |= hasOwnRows(*object);
                 if (hasOwnRows(*object))
                     continue;
+                if (rows == RowsOfTable::lines)
+                    cell = std::max(cell, findCellBelow(above, *object));
+                placed.add(*object, cell);
                 const std::pair rating = rateInColumn(getRect(value), getRect(*object), isAtRight);
                 if (rating > best) {
                     best = rating;
@@ -461,6 +508,7 @@ RecordJob::Place RecordJob::findPlace(
                 }
                 end = std::max(end, ++cell);
             }
+            above = std::move(placed);
         }
         if (hasBlocks) // The next one begins a row.
             cell = 0;

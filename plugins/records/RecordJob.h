@@ -82,11 +82,19 @@ protected:
         const QPFAreaRecord&, const QPFSectionRecord&, const Line&, const QPFObjectRecord&, RowsOfTable);
     // Returns the cells of fields that all stand below a heading in the line above, as in tiles, and otherwise nothing.
     std::vector<std::size_t> findCellsBelowHeadings(const Line&) const;
-    struct PlacedTexts {
-        Line texts;
+    struct PlacedObjects {
+        Line objects;
         std::vector<std::size_t> cells; // in which they stand
+
+        void add(const QPFObjectRecord& object, std::size_t cell)
+        {
+            objects.push_back(&object);
+            cells.push_back(cell);
+        }
     };
-    PlacedTexts textsAbove; // of the line above in the same area
+    PlacedObjects textsAbove; // of the line above in the same area
+    // Returns the cell of what an object lies under, or the first one.
+    static std::size_t findCellBelow(const PlacedObjects& above, const QPFObjectRecord&);
 
     static bool mayBeShown(const QPFSectionFormatRecord& design) { return design.isShown || design.suppressFormula; }
     // The fields, texts, subreports and grids of a section that may be shown, line by line and from left to right.
@@ -128,6 +136,11 @@ private:
     // Whether the next line has the headings of columns, and this one those of several columns each.
     bool isAboveHeadings(const QPFAreaRecord&, const Line&);
     static std::vector<Line> joinLines(std::vector<Line>); // as rows of a table
+    // Returns which of the texts above or below a line belongs to each of its values, or nothing if one has none.
+    static std::vector<std::size_t> findLabels(const Line& texts, const Line&);
+    // Figures above their labels stand in the columns of those, as in tiles.
+    std::optional<std::size_t> findColumnOfLabel(
+        const QPFAreaRecord&, const QPFSectionRecord&, const Line&, const QPFObjectRecord& value, RowsOfTable);
     struct Place {
         std::optional<std::size_t> cell;
         bool isBehindTable = false; // since another of the line has the nearest column

@@ -127,10 +127,8 @@ private:
                 }
                 skipTo(m_cellsOfLine[i].value_or(0) + firstCell);
                 writeCell(*line[i]);
-                if (showsText(*line[i])) {
-                    textsAbove.texts.push_back(line[i]);
-                    textsAbove.cells.push_back(m_cellCount - 1 - (isHeader ? cellCount + emptyCells : 0));
-                }
+                if (showsText(*line[i]))
+                    textsAbove.add(*line[i], m_cellCount - 1 - (isHeader ? cellCount + emptyCells : 0));
             }
             if (isHeader && m_cellCount > cellCount)
                 m_headerLines.push_back(
@@ -266,12 +264,11 @@ private:
         out += others;
     }
 
-    // In other headers, they are the last line, and have a row of their own.
+    // In other headers, they are the last lines, and each has a row of its own.
     void separateHeadings()
     {
-        const HeaderLine& last = m_headerLines.back();
-        if (m_headerLines.size() > 1 && last.hasHeadings)
-            out.replace(last.start, (last.emptyCells + 1) * m_separator.size(), "\r\n");
+        for (std::size_t i = m_headerLines.size(); --i > 0 && m_headerLines[i].hasHeadings;)
+            out.replace(m_headerLines[i].start, (m_headerLines[i].emptyCells + 1) * m_separator.size(), "\r\n");
     }
 
     void endRow()

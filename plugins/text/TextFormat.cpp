@@ -100,7 +100,7 @@ std::string addTextsBelow(std::string& line, const std::string& below)
 }
 
 // Writes each line of a section as one line, with tabs between its objects. Headings and totals stand in the columns of
-// the table.
+// the table, and further lines of an area in those of the objects above.
 class TabbedTextJob final : public RecordJob {
 public:
     explicit TabbedTextJob(const QPFReportRecord& mainReport)
@@ -109,10 +109,13 @@ public:
     }
 
 private:
+    void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord&) override { m_above = {}; }
+
     void writeSection(
         const QPFAreaRecord& area, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
         for (const Line& line : getRows(area, section, RowsOfTable::lines)) {
+            PlacedObjects placed = m_above;
             std::size_t cellCount = 0;
             const std::vector<std::size_t> cells = findCellsBelowHeadings(line);
             textsAbove = {};
@@ -122,14 +125,13 @@ private:
                     continue;
                 const std::optional own =
                     cells.empty() ? findColumn(area, section, line, object, RowsOfTable::lines) : cells[i];
-                const std::size_t column = std::max(cellCount, own.value_or(0));
+                const std::size_t column = std::max(cellCount, own ? *own : findCellBelow(m_above, object));
                 out.append(column - (cellCount > 0 ? cellCount - 1 : 0), '\t');
                 writeCell(object);
                 cellCount = column + 1;
-                if (showsText(object)) {
-                    textsAbove.texts.push_back(&object);
-                    textsAbove.cells.push_back(column);
-                }
+                placed.add(object, column);
+                if (showsText(object))
+                    textsAbove.add(object, column);
             }
             if (cellCount > 0)
                 out += '\n';
@@ -139,6 +141,7 @@ private:
                 else if (object->kind == QPFObjectKind::grid)
                     writeGrid(*object);
             }
+            m_above = std::move(placed);
         }
     }
 
@@ -182,6 +185,7 @@ private:
     }
 
     std::string m_text;
+    PlacedObjects m_above; // of the lines above in the same area
 };
 
 // Places the objects on a grid of characters. Nothing is cut off: a text that is too long pushes its neighbours on.

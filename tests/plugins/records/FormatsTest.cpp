@@ -167,7 +167,7 @@ TEST_F(Formats, headingsStandAboveTheirValues)
     add(u"RH", u"Tuesday", 1440, 0, 1000);
     add(u"RH", u"Meeting", 1440, 500);
     EXPECT_THAT(
-        exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Monday\"\t\"Tuesday\"\n\"Meeting\"\n\"Items\"\n"));
+        exportAs(vxEFTTabSeparatedText), testing::StartsWith("\"Monday\"\t\"Tuesday\"\n\t\"Meeting\"\n\"Items\"\n"));
 }
 
 TEST_F(Formats, headingsOfSeveralColumnsStandAboveThem)
@@ -202,8 +202,46 @@ TEST_F(Formats, anAddressBeginsBesideTheFirstValue)
         }
     }
     const std::string first = "\"Ann Lee\n5 Quay\nUK\"\t\"No.\"\t1.00\n";
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText),
+        testing::StartsWith(first + "\t\"No.\"\t1.00\n\t\"No.\"\n" + first + "\t\"No.\"\n"));
+}
+
+// The details have more columns than there are tiles, or headings in the upper line.
+TEST_F(Formats, linesOfAHeaderAgreeAboutTheirColumns)
+{
+    place(u"D", u"{items.id}", 4320);
+    report(u"FormulaFields")(u"Add", u"Count", u"Count({items.id})");
+    section(u"RH").put(u"Height", 900);
+    for (const std::int32_t left : {0, 1440, 4320}) {
+        place(u"RH", u"{@Count}", left);
+        placeText(u"RH", u"Items", left).put(u"Top", 300);
+    }
     EXPECT_THAT(
-        exportAs(vxEFTTabSeparatedText), testing::StartsWith(first + "\"No.\"\t1.00\n\"No.\"\n" + first + "\"No.\"\n"));
+        exportAs(vxEFTCommaSeparatedValues), testing::StartsWith("3,3,,3\r\n\"Items\",\"Items\",,\"Items\"\r\n"));
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText),
+        testing::StartsWith("3.00\t3.00\t\t3.00\n\"Items\"\t\"Items\"\t\t\"Items\"\n"));
+
+    section(u"RH").put(u"Suppress", true);
+    groupByKind();
+    section(u"GH1").put(u"Height", 900);
+    place(u"GH1", u"{items.kind}", 0);
+    for (const auto& [words, left, top] : {std::tuple(u"Name", 0, 300), {u"Sold", 1440, 300}, {u"No.", 4320, 300},
+             {u"price", 1440, 600}, {u"day", 2880, 600}, {u"id", 4320, 600}})
+        placeText(u"GH1", words, left).put(u"Top", top);
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues),
+        testing::StartsWith("\"a\"\r\n\"Name\",\"Sold\",,\"No.\"\r\n,\"price\",\"day\",\"id\"\r\n\"Tea"));
+}
+
+// So does an entry of a calendar below its day, and a remark below what it is about.
+TEST_F(Formats, furtherLinesOfTabSeparatedTextStandInTheColumnsAbove)
+{
+    details().put(u"Height", 900);
+    place(u"D", u"{items.id}", 2880).put(u"Top", 300);
+    place(u"D", u"{items.kind}", 1440).put(u"Top", 600);
+    placeText(u"PH", u"Name");
+    placeText(u"PH", u"Day", 2880);
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText),
+        testing::StartsWith("\"Name\"\t\t\"Day\"\n\"Tea; \"\"green\"\"\"\t1,234.50\t1/31/2024\n\t\t1.00\n\t\"a\"\n"));
 }
 
 // A program reads the first row as the names of the columns, and finds those below a letterhead by themselves.
