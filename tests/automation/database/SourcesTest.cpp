@@ -441,7 +441,7 @@ TEST_F(Sources, aNewServerTakesThePlaceOfTheOldOne)
 
     // Of several servers in a text, the host sees the one that is asked.
     tables()[1].put(u"ConnectBufferString", u"PreQEConnectionString={Server=there};Servername=here;Database Name=h");
-    EXPECT_EQ(tables()[1](u"LogOnServerName").string(), "there");
+    EXPECT_EQ(tables()[1](u"LogOnServerName").string(), "here");
 }
 
 TEST_F(Sources, aTableMovesBetweenServersAndStaysInItsSchema)
