@@ -27,6 +27,7 @@ TEST(Logon, readsTheNamesOfDriversAndReports)
         {u"PreQEConnectionString={DSN=a;UID=joe;PWD=x};UID={};PWD=;DSN=b", "DSN=b = joe x"},
         {u"PreQEConnectionString={Dictionary Location=a;Port=1};PreQEServerName=b", "=b =   Port=1"},
         {u"PreQEConnectionString={PreQEServerName=a;UserId=joe;Password=x};Server=b;UID=ann;PWD=y", "Server=b = ann y"},
+        {u"PreQEConnectionString={Server=there};Servername=here;Database Name=h", "Server=here =h   Servername=here"},
         {u"DSN=a;SSLPassword=p;Session Password=q", "DSN=a =   SSLPassword=p"},
         {u";;=x;nothing;DSN=a", "DSN=a =  "},
         {u"\r\n  Server = host ;\r\n\tDatabase = my shop ;\n  Port\t=\n1;\n UID = joe ;PWD={ x } \n;\n",
